@@ -41,6 +41,32 @@ it('streams an answer, sends the history with the next question, and stops', asy
   expect(model.calls.length).toBe(2);
 });
 
+it('leads back to the first question of a long conversation, and then answers the last one', async () => {
+  const { program, page, chat, model } = await userInChat();
+  model.reply('Answer');
+  await chat.ask('Question 0');
+  await chat.says('Answer');
+  const conversationId = Number(/chat\/(\d+)/.exec(page.url())?.[1]);
+  const answer = 'Long answer.\n\n'.repeat(20);
+  const rest = { conversationId, answer, conversationType: 0, questionType: 0, model: '', search: 0, status: 1 };
+  for (let at = 1; at <= 25; at++) await program.request('addNewChat', { ...rest, question: `Question ${at}` });
+  await page.reload();
+  await chat.enter();
+  await chat.says('Question 25');
+  expect(await chat.log.getByText('Question 0').count()).toBe(0);
+  await chat.log.hover();
+  await until('the first question', async () => {
+    await page.mouse.wheel(0, -300);
+    return chat.log.getByText('Question 0').isVisible();
+  });
+  expect(await chat.log.getByText(/^Question/).allTextContents()).toEqual(
+    Array.from({ length: 26 }, (_, at) => `Question ${at}`),
+  );
+  model.reply('Last answer');
+  await chat.ask('Last question');
+  await chat.says('Last answer');
+});
+
 it('keeps the answers of two conversations apart and the text for the next question, and stops a deleted answer', async () => {
   const { page, chat, model } = await userInChat();
   const first = gate();

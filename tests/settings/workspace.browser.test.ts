@@ -12,9 +12,9 @@ const MCP = { docs: { type: 'remote', url: 'https://example.com/mcp?q="/*"', ena
 it('loads a configuration with comments and saves all its values, also across a restart of the server', async () => {
   const { home, program, page, work } = await userAtWork();
   const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
-  // Keep the host's own entries, because the host would otherwise write a new file.
+  // The host's own entries stay in front, because the host would otherwise write a new file.
   const written = JSON.parse(readFileSync(file, 'utf8'));
-  const values = { ...written, instructions: [...PATTERNS, ...written.instructions], mcp: MCP };
+  const values = { ...written, instructions: [...written.instructions, ...PATTERNS], mcp: MCP };
   const commented = `// The user's own notes\n${JSON.stringify(values)} // see https://example.com`.replace(
     '"instructions":',
     '/* Read first:\n "src" */ "instructions":',
@@ -53,14 +53,21 @@ it('loads a configuration with comments and saves all its values, also across a 
 
   const edited = loaded.replace('"src/**/*.ts"', '"src/**/*.ts", "lib/**/*.js"');
   await editor.fill(edited);
+  const changed = JSON.stringify({ ...values, mcp: { ...MCP, added: MCP.docs } });
+  writeFileSync(file, changed);
+  await save.click();
+  await settings.confirmation.getByRole('button', { name: '取消' }).click();
+  await settings.confirmation.waitFor({ state: 'detached' });
+  expect(readFileSync(file, 'utf8')).toBe(changed);
+  writeFileSync(file, commented);
   const before = home.recordedServer();
   for (const pid of home.servers()) kill(pid);
   await until('a new agent server', () => ![before, undefined].includes(home.recordedServer()));
   await work.reaches('ready');
   await save.click();
   await settings.panel.getByText('未保存').waitFor({ state: 'detached' });
-  const [first, ...others] = values.instructions;
-  const saved = { ...values, instructions: [first, 'lib/**/*.js', ...others] };
+  const instructions = values.instructions.toSpliced(written.instructions.length + 1, 0, 'lib/**/*.js');
+  const saved = { ...values, instructions };
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject(saved);
 });
 

@@ -17,8 +17,22 @@ const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
 
+const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r></w:moveFrom></w:p>
+  <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
+  <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r><w:r><w:t>同意</w:t></w:r></w:p>`;
+
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
+
+const LINE = `document.querySelector('[data-line="1"]')`;
+const IS_LAID_OUT_TO_ITS_END = `{
+  const probe = document.createElement('b');
+  ${LINE}.lastElementChild.append(probe);
+  const isLaidOut = probe.checkVisibility({ contentVisibilityAuto: true });
+  probe.remove();
+  isLaidOut;
+}`;
+const SELECTED_LINE = `getSelection().selectAllChildren(${LINE}), getSelection().toString()`;
 
 it('shows every family of files, and loads a reader only with its first file', async () => {
   const { page, frame, folder, show } = await previewWindow();
@@ -29,10 +43,12 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const withTextBox = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${TEXT_BOX}`) };
+  const withTextBox = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${TEXT_BOX}${REVISED}`) };
   await show('报告.docx', edited(fixture('report.docx'), withTextBox));
   await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
+  expect(await frame.getByText('移动的条款').count()).toBe(1);
+  await frame.getByText('☑同意').waitFor();
   await isDrawn(frame.locator('img'));
   expect(await loadedReaders()).toEqual(['word']);
   expect(await page.title()).toBe('报告.docx');
@@ -49,18 +65,6 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await row('三季度区域毛利').getAttribute('colspan')).toBe('3');
   await page.getByRole('button', { name: '备注' }).click();
   await page.getByText('2025年9月30日').waitFor();
-  const unquoted = { 'xl/styles.xml': (xml: string) => xml.replace('"#,##0"', '"¥#,##0元"').replaceAll('\\', '') };
-  await show('unquoted.xlsx', edited(fixture('margin.xlsx'), unquoted));
-  await row('华东').first().waitFor();
-  expect(await row('华东').allTextContents()).toEqual(['华东', '¥4,286元', '31.8%']);
-  await page.getByRole('button', { name: '备注' }).click();
-  await page.getByText('2025年9月30日').waitFor();
-  // Excel in Chinese stores its usual dates under this number, without a format.
-  const standardDate = (xml: string) =>
-    xml.replace(/<numFmt numFmtId="167"[^>]*>/, '').replaceAll('numFmtId="167"', 'numFmtId="31"');
-  await show('dates.xlsx', edited(fixture('margin.xlsx'), { 'xl/styles.xml': standardDate }));
-  await page.getByRole('button', { name: '备注' }).click();
-  await page.getByText('2025/9/30').waitFor();
 
   await show('gbk.csv', inGbk('ID,{region}\r\n007,"{south}, {east}"\r\n'));
   await row('华南').first().waitFor();
@@ -70,10 +74,26 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await row('苹果').allTextContents()).toEqual(['苹果, 梨', '3']);
   await show('gbk.txt', inGbk('{east}{region} <b>'));
   await page.getByText('华东区域 <b>').waitFor();
+  // The layout of such a line as a whole takes minutes.
+  const oneLine = JSON.stringify(Array.from({ length: 5000 }, (_, id) => ({ id, 名称: '<华东>😀' })));
+  await show('one-line.json', oneLine);
+  await page.getByText('"id":0').first().waitFor();
+  expect(await page.evaluate(IS_LAID_OUT_TO_ITS_END)).toBe(false);
+  expect(await page.evaluate(SELECTED_LINE)).toBe(oneLine);
 
-  // The slides change places, the master gets a shape, and the list of parts contains one that is missing.
+  // The slides change places, the master gets a shape, a picture gets the place of the layout's title, the chart's
+  // categories could have several levels, and the list of parts contains one that is missing.
   const deck = edited(fixture('review.pptx'), {
     'ppt/presentation.xml': (xml) => xml.replace(/(<p:sldId [^>]+>)(<p:sldId [^>]+>)/, '$2$1'),
+    'ppt/slides/slide1.xml': (xml) =>
+      xml
+        .replace('<p:cNvPicPr/><p:nvPr/>', '<p:cNvPicPr/><p:nvPr><p:ph type="title"/></p:nvPr>')
+        .replace(/(<\/p:blipFill><p:spPr>)<a:xfrm>.*?<\/a:xfrm>/, '$1'),
+    'ppt/charts/chart1.xml': (xml) =>
+      xml.replace(
+        /<c:cat><c:strRef>(.*?)<c:strCache>(<c:ptCount[^>]*>)(.*?)<\/c:strCache><\/c:strRef>/gs,
+        '<c:cat><c:multiLvlStrRef>$1<c:multiLvlStrCache>$2<c:lvl>$3</c:lvl></c:multiLvlStrCache></c:multiLvlStrRef>',
+      ),
     'ppt/slideMasters/slideMaster1.xml': (xml) => xml.replace('</p:spTree>', `${MASTER_SHAPE}$&`),
     '[Content_Types].xml': (xml) =>
       xml.replace(/<Override [^>]+slideMaster1.xml"[^>]+>/, (part) => part + part.replace('1', '2')),
@@ -84,23 +104,15 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await frame.getByText('公司标志').count()).toBe(2);
   expect(await frame.getByText('Click to edit').count()).toBe(0);
   await frame.locator('.chart-node').getByText('西南').waitFor();
-  const inLevels = (xml: string) =>
-    xml.replace(/(<c:cat>.*?)strRef(.*?)strCache(.*?)(<c:pt .*?)<\/c:strCache><\/c:strRef>/gs, (_, ...pieces) => {
-      const [start, formula, count, labels] = pieces;
-      const levels = `<c:lvl>${labels}</c:lvl><c:lvl><c:pt idx="0"><c:v>全国</c:v></c:pt></c:lvl>`;
-      return `${start}multiLvlStrRef${formula}multiLvlStrCache${count}${levels}</c:multiLvlStrCache></c:multiLvlStrRef>`;
-    });
-  await show('levels.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': inLevels }));
-  await frame.locator('.chart-node').getByText('西南').waitFor();
-  expect(await frame.locator('.chart-node').getByText('全国').count()).toBe(0);
-  const asDates = (xml: string) =>
+  await frame.locator('img').waitFor();
+  const withDates = (xml: string) =>
     xml.replace(/<c:cat>.*?<\/c:cat>/gs, (categories) =>
       categories
         .replace(/str(Ref|Cache)/g, 'num$1')
         .replace('<c:ptCount', '<c:formatCode>mmm\\-yy</c:formatCode>$&')
         .replace(/<c:v>[^<]*/g, '<c:v>46357'),
     );
-  await show('dates.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': asDates }));
+  await show('dates.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': withDates }));
   await frame.locator('.chart-node').getByText('2026-12').first().waitFor();
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));

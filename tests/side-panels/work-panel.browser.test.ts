@@ -139,6 +139,39 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/two`);
 });
 
+it("the reload key in a tab's page reloads this page, and no other loses what the user has typed", async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply(`See [the form](${site.url}/) and [the site](${site.url}/one).`);
+  await view.start('Report');
+  await view.main.getByRole('link', { name: 'the form' }).click();
+  await panel.shows('Order form');
+  await panel.tabView.click({ position: { x: 80, y: 10 } });
+  await expect.poll(() => site.presses).toBe(1);
+  // The field follows the place of the press.
+  await page.keyboard.press('Tab');
+  await page.keyboard.insertText('Ada');
+
+  await view.main.getByRole('link', { name: 'the site' }).click();
+  await panel.shows('Page one');
+  await panel.tabView.click();
+  const loads = () => site.visited.filter((path) => path === '/one').length;
+  for (const [key, count] of [
+    ['Control+r', 2],
+    ['F5', 3],
+  ] as const) {
+    await page.keyboard.press(key);
+    await expect.poll(loads).toBe(count);
+  }
+
+  await panel.button('Order form').click();
+  await panel.tabView.click({ position: { x: 80, y: 10 } });
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => site.submitted).toEqual(['Ada']);
+});
+
 it('the host shows its own view over the panel, but only while the session shows its browser', async () => {
   const environment = { VELMOR_BROWSER_SURFACE: 'webcontents-view' };
   const { page, model, view, work } = await userWithScriptedModel({ environment });

@@ -4,6 +4,7 @@ import { configSchemaUrl, serviceOrigins } from '../core/base/service-origins.ts
 import type { CoreServices } from '../core/register.ts';
 import { KeyValueStore } from '../core/storage/key-value-store.ts';
 import { openSecureStorage } from '../core/storage/secure-storage.ts';
+import type { MainWindow } from '../core/windows/main-window.ts';
 import { UserManager } from './account/user-manager.ts';
 import { CloudApi } from './cloud/cloud-api.ts';
 import { PlexaAccountApi } from './cloud/plexa-account-api.ts';
@@ -16,10 +17,11 @@ import { ConfigInjector } from './writer/config-injector.ts';
 
 interface AccountNeeds extends Pick<CoreServices, 'actions' | 'settings' | 'log'> {
   shell: Installation & { windows: Pick<WindowSystem, 'all'> };
+  mainWindow: Pick<MainWindow, 'current'>;
 }
 
 /** Builds the account, the model providers and the configuration writer, which depend on each other. */
-export function createAccount({ shell, actions, settings, log }: AccountNeeds, env = process.env) {
+export function createAccount({ shell, mainWindow, actions, settings, log }: AccountNeeds, env = process.env) {
   const userDataFolder = shell.paths.userData;
   const origins = serviceOrigins(env);
   const secrets = openSecureStorage(userDataFolder, log, env);
@@ -46,6 +48,7 @@ export function createAccount({ shell, actions, settings, log }: AccountNeeds, e
     routerKey,
     actions,
     windows,
+    mainWindow,
     log,
   });
   const presetRegistry = new PresetRegistry(resolveResourcesDir(shell), log);

@@ -54,7 +54,7 @@ export interface AgentConfigServices {
 }
 
 export function registerAgentConfig(core: CoreServices): AgentConfigServices {
-  const { shell, actions, ready, recovery, pages, settings, temporaryFiles, log } = core;
+  const { shell, mainWindow, actions, ready, recovery, pages, settings, temporaryFiles, log } = core;
   const {
     origins,
     cloudApi,
@@ -68,7 +68,7 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
     injector,
     presetRegistry,
     presetInjector,
-  } = createAccount({ shell, actions, settings, log });
+  } = createAccount({ shell, mainWindow, actions, settings, log });
   const globalManager = new GlobalManager({
     cloudApi,
     shell,

@@ -113,6 +113,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
   registerFeedbackAction(actions, logManager);
   registerCleanupActions(actions, {
     shell,
+    settings,
     stopServices: () => cleanup.run(),
     quit: () => quitHandlers.quit(),
     log,

@@ -12,6 +12,7 @@ import { useAppMode } from '../../shell/state/layout-state.tsx';
 import { AttachmentPreviewPanel } from '../attachments/attachment-preview-panel.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
 import { ChatComposer } from '../composer/chat-composer.tsx';
+import { useFilledList } from '../history/filled-list.ts';
 import { followLink } from '../preview-window/follow-link.ts';
 import { useChatContext } from '../state/chat-provider.tsx';
 import { ChatEntryView } from './chat-entry-view.tsx';
@@ -19,6 +20,8 @@ import { useClosePanels } from './close-panels.ts';
 import { useFollowEnd } from './follow-end.ts';
 import type { PartFeedback } from './tool-parts.tsx';
 import { TypingAnswerView } from './typing-answer-view.tsx';
+
+const LOAD_EARLIER_WITHIN_PX = 800;
 
 /** One conversation with the cloud chat. */
 export function ChatPage() {
@@ -60,17 +63,29 @@ export function ChatPage() {
 
 function MessageColumn({ className }: { className: string }) {
   const list = useRef<HTMLDivElement>(null);
-  const { parsedList, chatList, handleFeedback } = useChatContext(({ parsedList, chatList, handleFeedback }) => ({
-    parsedList,
-    chatList,
-    handleFeedback,
-  }));
+  const { parsedList, chatList, hasMore, handleFeedback, loadEarlier } = useChatContext(
+    ({ parsedList, chatList, hasMore, handleFeedback, loadEarlier }) => ({
+      parsedList,
+      chatList,
+      hasMore,
+      handleFeedback,
+      loadEarlier,
+    }),
+  );
   useFollowEnd(list, chatList);
+  const loadNearStart = () => {
+    if (list.current && list.current.scrollTop < LOAD_EARLIER_WITHIN_PX) void loadEarlier();
+  };
+  useFilledList(list, parsedList, hasMore, loadNearStart);
   const giveFeedback = useStableCallback((feedback: PartFeedback, entry: ParsedEntry) => {
     void handleFeedback({ ...entry, ...feedback });
   });
   return (
-    <div ref={list} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+    <div
+      ref={list}
+      onScroll={loadNearStart}
+      className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]"
+    >
       <div role="log" className={cn(className, 'flex flex-col gap-5 pb-8')}>
         {parsedList.map((entry, index) => (
           <ChatEntryView

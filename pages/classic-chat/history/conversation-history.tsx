@@ -1,6 +1,6 @@
 import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 import { RefreshCw, SquarePen } from 'lucide-react';
-import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useMatch, useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -12,6 +12,7 @@ import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
 import { groupChatHistory } from '../model/history-groups.ts';
 import { BEGIN_CHAT } from '../model/new-chat.ts';
 import { ConversationItem } from './conversation-item.tsx';
+import { useFilledList } from './filled-list.ts';
 import { PULL_RELEASE_DISTANCE, usePullToRefresh } from './pull-to-refresh.ts';
 
 const LOAD_MORE_WITHIN_PX = 100;
@@ -114,33 +115,6 @@ function useNewConversationInView(listRef: RefObject<HTMLElement | null>, rows: 
     known.current = rows;
     if (isNew && newest === openId) listRef.current?.scrollTo({ top: 0 });
   }, [listRef, rows, openId]);
-}
-
-/**
- * Asks for more as long as the list does not fill a tall window, where it cannot be scrolled. Each content asks only
- * once, because a failed load leaves it as it is.
- */
-function useFilledList(
-  listRef: RefObject<HTMLElement | null>,
-  content: readonly unknown[],
-  enabled: boolean,
-  onLoadMore: () => void,
-): void {
-  const loadMore = useEffectEvent(onLoadMore);
-  const asked = useRef<readonly unknown[]>(undefined);
-
-  useEffect(() => {
-    const list = listRef.current;
-    if (!list || !enabled || content.length === 0) return;
-    // It also reports the size at the beginning. A closed sidebar has none.
-    const observer = new ResizeObserver(() => {
-      if (list.clientHeight === 0 || list.scrollHeight > list.clientHeight || asked.current === content) return;
-      asked.current = content;
-      loadMore();
-    });
-    observer.observe(list);
-    return () => observer.disconnect();
-  }, [listRef, content, enabled]);
 }
 
 function PullIndicator({ distance, refreshing }: { distance: number; refreshing: boolean }) {

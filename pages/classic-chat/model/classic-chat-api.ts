@@ -10,7 +10,7 @@ export type ChatFeedback = ParsedEntry & { value: string; type: string };
 
 /** Questions, answers and attachments of the cloud chat, through the host. */
 export const classicChatApi = {
-  getChatList: (params: ParamsFor<'getChatList'>) => callHost('getChatList', params),
+  getChatList: (params: ParamsFor<'getChatList'>, options?: CallOptions) => callHost('getChatList', params, options),
   addNewChat: (params: ParamsFor<'addNewChat'>, options?: CallOptions) => callHost('addNewChat', params, options),
   fetchUpOrDown: (params: ParamsFor<'fetchUpOrDown'>) => callHost('fetchUpOrDown', params),
   // The bridge does not check the streamed values. Their type is the one that the host declares.

@@ -60,6 +60,31 @@ test('questions that arrive after the user has left their conversation are ignor
   expect([texts(), store.getState().chatList[0]?.itemId, host.got('askQuestion')]).toEqual([['Two'], 20, []]);
 });
 
+test('earlier messages are loaded page by page, also after new questions, and never into another conversation', async () => {
+  const late = lateAnswer();
+  const page = (ids: number[], hasMore: boolean) =>
+    success({ items: ids.map((id) => item(id, 1)), parsedList: ids.map((id) => entry(id, 'user', `Q${id}`)), hasMore });
+  const getChatList = vi
+    .fn()
+    .mockReturnValueOnce(page([4, 5], true))
+    .mockReturnValueOnce(failure('offline'))
+    .mockReturnValueOnce(page([3, 4], true))
+    .mockImplementationOnce(late.handler)
+    .mockReturnValue(loaded([item(20, 1, 2)], [entry(20, 'user', 'Two', 2)]));
+  const { host, chat, store, texts } = chatWith({ getChatList });
+  chat.open(1);
+  await vi.waitFor(() => expect(store.getState().hasMore).toBe(true));
+  await store.getState().loadEarlier();
+  await Promise.all([store.getState().loadEarlier(), store.getState().loadEarlier()]);
+  expect(texts()).toEqual(['Q3', 'Q4', 'Q5']);
+  const last = store.getState().loadEarlier();
+  chat.open(2);
+  late.give(page([1, 2], false));
+  await last;
+  await vi.waitFor(() => expect(texts()).toEqual(['Two']));
+  expect(host.got('getChatList').map((params) => Reflect.get(params as object, 'page'))).toEqual([1, 2, 2, 3, 1]);
+});
+
 test('an open question is asked once, and the choice in its answer is sent right afterwards', async () => {
   const getChatList = () => loaded([item(10, 0)], [entry(10, 'user', 'Q')]);
   const { host, chat, store, texts, answer } = chatWith({ getChatList });

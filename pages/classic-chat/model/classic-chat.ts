@@ -22,6 +22,7 @@ export interface ChatState {
   phase: 'loading' | 'ready' | 'failed';
   /** The newest questions of the open conversation. */
   chatList: ChatItem[];
+  /** Whether the cloud has earlier questions than those that have been loaded. */
   hasMore: boolean;
   /** The messages of the open conversation. */
   parsedList: readonly ParsedEntry[];
@@ -52,6 +53,8 @@ export interface ChatOperations {
   handleFeedback(feedback: ChatFeedback): Promise<void>;
   /** Loads the open conversation again. */
   reload(): void;
+  /** Adds the next earlier messages of the open conversation. */
+  loadEarlier(): Promise<void>;
 }
 
 export interface SendOptions {
@@ -118,8 +121,11 @@ export class ClassicChat {
     abortChat: () => this.abortChat(),
     handleFeedback: (feedback) => this.handleFeedback(feedback),
     reload: () => this.open(this.openId),
+    loadEarlier: () => this.loadEarlier(),
   }));
   private openId = 0;
+  private loadedPages = 0;
+  private loadingEarlier = false;
   private nextFrame: number | undefined;
   private loading: Promise<void> = Promise.resolve();
   private readonly entries = new Map<number, ParsedEntry[]>();
@@ -252,8 +258,31 @@ export class ClassicChat {
     if (conversationId !== this.openId) return;
     this.publish();
     if (!data) return this.store.setState({ phase: 'failed' });
+    this.loadedPages = 1;
     this.store.setState({ phase: 'ready', hasMore: data.hasMore });
     this.setChatList(data.items);
+  }
+
+  private async loadEarlier(): Promise<void> {
+    const { openId: conversationId, loading } = this;
+    if (!this.store.getState().hasMore || this.loadingEarlier) return;
+    this.loadingEarlier = true;
+    // Questions that have been added since then move the earlier ones to later pages, so none is left out.
+    const page = this.loadedPages + 1;
+    const reply = await classicChatApi
+      .getChatList({ page, pageSize: PAGE_SIZE, conversationId }, SILENT)
+      .catch((error: unknown) => rendererLogger.error('[ClassicChat] load failed:', error));
+    this.loadingEarlier = false;
+    // The conversation may have been opened anew meanwhile.
+    if (loading !== this.loading) return;
+    if (reply?.code !== 0 || !reply.data) {
+      failed();
+      return;
+    }
+    this.loadedPages = page;
+    this.entries.set(conversationId, mergeParsedEntries(this.entries.get(conversationId) ?? [], reply.data.parsedList));
+    this.store.setState({ hasMore: reply.data.hasMore });
+    this.publish();
   }
 
   /** Adds a question to its conversation, both in the cloud and in this window. */

@@ -5,7 +5,7 @@ const PIECE_CHARS = 20_000;
 /** The height of a piece until it has been laid out: lines of about 80 characters, 18 px apart. */
 const PIECE_HEIGHT_PX = (PIECE_CHARS / 80) * 18;
 
-/** Preformatted text of any length. Only the pieces near the visible area are laid out. */
+/** Preformatted text of any length. Only the pieces near the visible area are laid out. Copied text has no breaks between them. */
 export const LongText = memo(function LongText({ text, className }: { text: string; className?: string }) {
   const pieces = splitIntoPieces(text);
   return (
@@ -15,7 +15,7 @@ export const LongText = memo(function LongText({ text, className }: { text: stri
         : pieces.map(({ start, end }) => (
             <span
               key={start}
-              className="block [content-visibility:auto]"
+              className="inline-block w-full align-top [content-visibility:auto]"
               style={{ containIntrinsicHeight: `auto ${PIECE_HEIGHT_PX}px` }}
             >
               {text.slice(start, end)}

@@ -2,12 +2,14 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { Input } from 'antd';
 import { FileCog, RefreshCw, Save } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { ApiError } from '../../shell/agent-server/api-error.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { toast } from '../../shell/kit/toast.ts';
 import { useTypedInput } from '../../shell/kit/typed-input.ts';
@@ -50,7 +52,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
     }
     return (
       <div>
-        <div className="-mx-1 sticky top-0 z-1 flex h-6 justify-between bg-raised px-1 text-cap">
+        <div className="-mx-1 sticky top-0 z-1 flex h-6 justify-between bg-surface px-1 text-cap">
           <span className="text-warn">{dirty && t('halden.config.unsaved')}</span>
           <span title={invalid} className="max-w-1/2 truncate text-bad">
             {invalid}
@@ -97,6 +99,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
 
 function useProjectConfig(workspaceId: string) {
   const { t } = useTranslation();
+  const confirm = useConfirm();
   const client = useHalden((halden) => halden.client);
   const [text, setText] = useState('');
   const [savedText, setSavedText] = useState('');
@@ -126,14 +129,42 @@ function useProjectConfig(workspaceId: string) {
   async function save() {
     if (!client || !workspaceId) return;
     setSaving(true);
-    try {
-      await client.writeZarnConfigFile(workspaceId, 'project', text);
-      setSavedText(text);
-      toast.success(t('halden.config.saved'));
-    } catch (error) {
-      toast.error(reasonOf(error) || t('halden.agents.loadFailed'));
+    if (await isChangedElsewhere(client)) {
+      confirm({
+        danger: true,
+        title: t('halden.config.changedTitle'),
+        description: t('halden.config.changedDescription'),
+        confirmText: t('halden.config.replace'),
+        onConfirm: () => write(client),
+      });
+    } else {
+      await write(client);
     }
     setSaving(false);
+  }
+
+  /** Agents, digital employees and the user's own editor write this file too. */
+  async function isChangedElsewhere(server: AgentServerClient): Promise<boolean> {
+    try {
+      const stored = toPrettyJson(await server.readZarnConfigFile(workspaceId, 'project'));
+      return stored !== toPrettyJson(savedText);
+    } catch {
+      // The write says what is wrong.
+      return false;
+    }
+  }
+
+  /** Returns whether it worked. */
+  async function write(server: AgentServerClient): Promise<boolean> {
+    try {
+      await server.writeZarnConfigFile(workspaceId, 'project', text);
+      setSavedText(text);
+      toast.success(t('halden.config.saved'));
+      return true;
+    } catch (error) {
+      toast.error(reasonOf(error) || t('halden.agents.loadFailed'));
+      return false;
+    }
   }
 
   // A restart of the server brings a new client, and must not discard what the user has typed. But a text typed before

@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useState } from 'react';
+import { type Ref, useEffect, useEffectEvent, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
@@ -33,13 +33,22 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
 
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
   async function command(action: 'navigate' | 'goBack' | 'goForward' | 'reload', text?: string): Promise<void> {
-    const hasLeft = await (action === 'reload' ? edit.mode.exitForReload() : edit.mode.exitEditMode());
+    const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId);
     if (hasLeft) dispatchWindowEvent('browser:command', { action, url: text });
   }
 
   useEffect(() => {
     if (visible) void refreshBrowserTabs();
   }, [visible, refreshBrowserTabs]);
+
+  const reloadByKey = useEffectEvent((event: KeyboardEvent) => {
+    if (visible && isReloadKey(event) && !event.repeat) void command('reload');
+  });
+  useEffect(() => {
+    const hear = (event: KeyboardEvent) => reloadByKey(event);
+    window.addEventListener('keydown', hear);
+    return () => window.removeEventListener('keydown', hear);
+  }, []);
 
   return (
     <div hidden={!visible} className="flex h-full flex-col">
@@ -76,6 +85,12 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
       </div>
     </div>
   );
+}
+
+/** Whether the user has pressed the key for a reload in the page of a tab. */
+function isReloadKey({ target, key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  if (!(target instanceof Element && target.localName === 'page-view') || altKey || shiftKey) return false;
+  return ctrlKey || metaKey ? key.toLowerCase() === 'r' : key === 'F5';
 }
 
 /** Runs "browser:command" in the active tab. Returns why the host has refused the last navigation. */

@@ -35,6 +35,7 @@ const GitlabProposal = z
 const Change = z
   .object({
     state: State,
+    target: Name,
     commit: z.string().nullable(),
     conflict: z.boolean(),
     pipeline: z.enum(['success', 'failed', 'running']).nullable(),

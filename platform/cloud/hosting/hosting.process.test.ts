@@ -84,6 +84,7 @@ it('answers through its gh as GitHub', async () => {
     number: expect.any(Number),
     url,
     state: 'OPEN',
+    baseRefName: 'main',
     headRefOid: '',
     mergeStateStatus: 'CLEAN',
     statusCheckRollup: [],

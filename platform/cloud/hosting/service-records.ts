@@ -22,12 +22,13 @@ export function cnbRecord({ number, title, description, source, target, state, c
 }
 
 export function gitlabRecord(request: MergeRequest, origin: string) {
-  const { number, title, description, state, commit, conflict, pipeline, updatedAt } = request;
+  const { number, title, description, target, state, commit, conflict, pipeline, updatedAt } = request;
   return {
     iid: number,
     title,
     description,
     web_url: pageAddress(request, origin),
+    target_branch: target,
     state: state === 'open' ? 'opened' : state,
     sha: commit ?? null,
     merged_at: state === 'merged' ? new Date(updatedAt).toISOString() : null,
@@ -38,10 +39,11 @@ export function gitlabRecord(request: MergeRequest, origin: string) {
 
 /** The output format of the program `gh`. */
 export function githubRecord(request: MergeRequest, origin: string) {
-  const { number, state, commit, conflict, pipeline } = request;
+  const { number, target, state, commit, conflict, pipeline } = request;
   return {
     number,
     url: pageAddress(request, origin),
+    baseRefName: target,
     state: state.toUpperCase(),
     headRefOid: commit ?? '',
     mergeStateStatus: conflict ? 'DIRTY' : 'CLEAN',

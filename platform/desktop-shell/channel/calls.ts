@@ -29,6 +29,8 @@ export interface PressedKey {
   meta: boolean;
   alt: boolean;
   shift: boolean;
+  /** Whether an embedded view has the keyboard. */
+  inView: boolean;
 }
 
 /** One menu of the bar. Null stands for a separator. */

@@ -32,7 +32,7 @@ export class ApplicationMenu {
   offerKey(key: PressedKey, window: AppWindow): boolean {
     const chosen = this.menus
       .flatMap(({ items }) => items)
-      .find((item) => item?.shortcut && item.claimsShortcut !== false && isShortcut(key, item.shortcut));
+      .find((item) => item?.shortcut && claims(item, key) && isShortcut(key, item.shortcut));
     // The page waits for this answer, and the action may wait for the page.
     if (chosen) setImmediate(() => this.run(chosen, window));
     return Boolean(chosen);
@@ -75,6 +75,10 @@ export class ApplicationMenu {
 function itemsOf(entry: MenuEntry): (MenuItem | null)[] {
   if ('separator' in entry) return [null];
   return 'submenu' in entry ? entry.submenu.flatMap(itemsOf) : [entry];
+}
+
+function claims({ claimsShortcut = true, yieldsToViews = false }: MenuItem, { inView }: PressedKey): boolean {
+  return claimsShortcut && !(yieldsToViews && inView);
 }
 
 function isShortcut(pressed: PressedKey, shortcut: string): boolean {

@@ -12,9 +12,10 @@ const FORM = `<title>Order form</title><body style="margin:0" onpointerdown="fet
  * with that name.
  */
 export async function formSite() {
-  const site = { url: '', submitted: [] as string[], presses: 0 };
+  const site = { url: '', submitted: [] as string[], visited: [] as string[], presses: 0 };
   const server = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '', site.url);
+    site.visited.push(pathname);
     if (pathname === '/broken') return void request.socket.destroy();
     if (pathname === '/pressed') site.presses += 1;
     if (pathname === '/done') site.submitted.push(searchParams.get('name') ?? '');

@@ -149,6 +149,8 @@ describe('the end of a session', () => {
     await fail(PROFILE, { ...fault, times: 2 });
     await Promise.all([host.cloudApi.get(PROFILE), host.cloudApi.get(PROFILE)]);
     expect([userOf(host), host.messages(), host.window.size]).toEqual([null, [EXPIRED], { width: 280, height: 440 }]);
+    // It works without a user, and nothing would enlarge it again.
+    expect(host.previewWindow).toMatchObject({ size: { width: 0, height: 0 }, resizable: true });
     expect(readJson(host.userDataFolder, 'userInfo.json')).toEqual({ phone: null, username: '', avatar: '' });
     expect(host.secrets.loadSecureObject('account-session')).toBeNull();
   });

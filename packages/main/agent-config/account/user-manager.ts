@@ -10,6 +10,7 @@ import { success } from '../../core/channel/action-results.ts';
 import { sendToPage } from '../../core/channel/page-addressing.ts';
 import { JsonDocument } from '../../core/storage/json-document.ts';
 import type { SecureStorage } from '../../core/storage/secure-storage.ts';
+import type { MainWindow } from '../../core/windows/main-window.ts';
 import { setWindowMode } from '../../core/windows/window-actions.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
 import { PLEXA_PROVIDER } from '../models/plexa-models.ts';
@@ -36,6 +37,7 @@ export interface UserManagerNeeds {
   routerKey: ProvisionedRouterKey;
   actions: Pick<ActionDispatcher, 'emitWithReturn'>;
   windows: Pick<WindowSystem, 'all'>;
+  mainWindow: Pick<MainWindow, 'current'>;
   log: Logger;
 }
 
@@ -141,7 +143,7 @@ export class UserManager {
     this.expiryListeners.push(listener);
   }
 
-  /** Forgets the user and turns every window back to the sign-in view. */
+  /** Forgets the user and turns the main window back to the sign-in view. */
   clearUserInfo(reason: 'logout' | 'expired' = 'expired'): void {
     this.authRevision += 1;
     this.currentUser = null;
@@ -153,7 +155,8 @@ export class UserManager {
     for (const window of this.needs.windows.all()) {
       if (window.isDestroyed()) continue;
       try {
-        setWindowMode(window, 'login');
+        // The other windows show a file or an update, also to nobody: nothing would ever enlarge them again.
+        if (window === this.needs.mainWindow.current) setWindowMode(window, 'login');
         sendToPage(window.page, reason === 'logout' ? 'auth:loggedOut' : 'auth:sessionExpired', {});
       } catch (error) {
         this.needs.log.warn('[UserManager] Logout broadcast failed:', error);

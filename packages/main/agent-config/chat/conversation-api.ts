@@ -16,16 +16,17 @@ export class ConversationApi {
     private readonly engine: ChatEngine,
   ) {}
 
-  /** Opens a conversation: its questions become those that the engine answers. */
+  /** The first page opens a conversation: its questions become those that the engine answers. */
   async getChatList(params: ChatListParams): Promise<CloudResult<ChatListPage>> {
-    this.engine.open(params.conversationId);
+    const opens = params.page === 1;
+    if (opens) this.engine.open(params.conversationId);
     const result = await this.cloudApi.get<ChatListPage>('/api/v1/conversation/question/list', {
       params: { ...params },
     });
     if (result.code !== 0 || !result.data) return result;
     const items = result.data.items ?? [];
     // The user may have opened another conversation meanwhile, whose questions must stay.
-    if (this.engine.isOpen(params.conversationId)) this.engine.chatList = items;
+    if (opens && this.engine.isOpen(params.conversationId)) this.engine.chatList = items;
     return { ...result, data: { ...result.data, items, parsedList: parseChatList(items) } };
   }
 

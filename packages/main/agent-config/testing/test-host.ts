@@ -27,12 +27,16 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
   const installation = { packaged: false, version, paths };
   const log = testLog();
   const window = new TestWindow();
-  const windows = { all: () => [window] };
+  const previewWindow = new TestWindow();
+  const windows = { all: () => [previewWindow, window] };
   const actions = new ActionDispatcher();
 
   const settings = new AppSettings(new KeyValueStore(userDataFolder, 'work-settings', log), log);
   const shell = { ...installation, windows };
-  const account = createAccount({ shell, actions, settings, log }, { VELMOR_CLOUD_ORIGIN: cloud });
+  const account = createAccount(
+    { shell, mainWindow: { current: window }, actions, settings, log },
+    { VELMOR_CLOUD_ORIGIN: cloud },
+  );
   const { cloudApi, userManager: users, secrets, catalog, providers, routerKey, injector } = account;
   const stores = { settings, secrets, catalog, providers, log };
   const server = {
@@ -51,7 +55,20 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
 
   const call = actionCaller(actions);
   const messages = () => window.page.sent.map(({ data }) => data);
-  return { ...stores, home, userDataFolder, cloudApi, routerKey, users, injector, server, window, call, messages };
+  return {
+    ...stores,
+    home,
+    userDataFolder,
+    cloudApi,
+    routerKey,
+    users,
+    injector,
+    server,
+    window,
+    previewWindow,
+    call,
+    messages,
+  };
 }
 
 export function testLog(): Logger & { text: string } {

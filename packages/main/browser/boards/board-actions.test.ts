@@ -135,6 +135,19 @@ test('a save is stored once, and only on top of the revision that it knows', asy
   expect(stored().revision).toBe(2);
 });
 
+test('a save does not replace the drawing that another git branch has under the same revision', async () => {
+  const { path, data, stored, apply } = await newBoard();
+  const common = readFileSync(path);
+  await apply([{ type: 'add_text', id: 'mine', text: 'mine' }]);
+  const open = stored();
+  writeFileSync(path, common);
+  await apply([{ type: 'add_text', id: 'theirs', text: 'theirs' }]);
+
+  const save = { operationId: 'a', baseRevision: 2, board: open };
+  expect(await data('board:write', save)).toMatchObject({ code: 'REVISION_CONFLICT', retryable: true });
+  expect(stored().canvas.document.elements).toMatchObject([{ id: 'theirs' }]);
+});
+
 test('a commit remembers the last 50 operations, each once', () => {
   let board = createEmptyBoard({ title: 'A' });
   for (const id of [...Array(51).keys(), 7]) board = commitBoard(board, undefined, 2, 'commit', String(id));

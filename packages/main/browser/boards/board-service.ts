@@ -48,8 +48,13 @@ export class BoardService {
     assertOperationId(change.operationId);
     return commitChange(change, (stored) => {
       const board = validateBoard(change.board);
-      if (board.boardId === stored.boardId) return board;
-      throw new BoardServiceError('INVALID_VBOARD', 'boardId cannot change during save');
+      if (board.boardId !== stored.boardId) {
+        throw new BoardServiceError('INVALID_VBOARD', 'boardId cannot change during save');
+      }
+      if (board.commit.id === stored.commit.id) return board;
+      // Another git branch may have another drawing with the same revision number.
+      const message = `revision ${stored.revision} is not the one that the save builds on`;
+      throw new BoardServiceError('REVISION_CONFLICT', message, { retryable: true });
     });
   }
 

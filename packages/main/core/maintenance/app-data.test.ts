@@ -21,11 +21,13 @@ it('lists the entries that exist, in their order, without the size of what a lin
   writeFileSync(join(folder, 'velmor-data/sub/a'), 'x'.repeat(10));
   writeFileSync(join(folder, 'velmor-data/sub/b'), 'x'.repeat(20));
   symlinkSync(folder, join(folder, 'velmor-data/loop'));
-  expect(await appData(folder).inventory()).toMatchObject([
+  expect(await appData(folder).inventory('zh')).toMatchObject([
     { name: 'velmor-data', path: join(folder, 'velmor-data'), sizeBytes: 30, category: 'auto-safe' },
     { name: 'userInfo.json', sizeBytes: 13, category: 'needs-confirm', description: '登录信息' },
     { name: 'logs', category: 'needs-confirm' },
   ]);
+  const english = await appData(folder).inventory('en');
+  expect(english.map(({ description }) => description).join()).not.toMatch(/\p{Script=Han}/u);
 });
 
 it.each(['clear', 'reset'] as const)('%s refuses every name that is not on the list', async (method) => {
@@ -56,7 +58,7 @@ it("clears only caches and logs of the agent's folder, as their size says, and a
   const folder = testFolder([...kept, `${XDG}/cache/a`, `${XDG}/state/a`, `${XDG}/data/zarn/log/a.log`, 'zarn/a']);
   const targets = ['velmor-data', 'zarn', 'zarn-home', 'config/velmor-workspaces.json'];
   const sizes = async () => {
-    const [agentData] = await appData(folder).inventory();
+    const [agentData] = await appData(folder).inventory('zh');
     return [agentData?.cacheBytes, agentData?.sizeBytes];
   };
   const bytesOf = (files: string[]) => files.reduce((sum, file) => sum + readFileSync(join(folder, file)).length, 0);
@@ -82,7 +84,7 @@ it('deletes the copies and notes that belong to an entry, and browser data when 
   ]);
   const deleteBrowserData = vi.fn();
   const data = appData(folder, deleteBrowserData);
-  const names = (await data.inventory()).map(({ name }) => name);
+  const names = (await data.inventory('zh')).map(({ name }) => name);
   const others = ['work-settings.json', 'workspaces.json'];
   await data.reset(names.filter((name) => !others.includes(name)));
   expect(names).toEqual(expect.arrayContaining(['work-secure-storage.json', 'window-profile', ...others]));

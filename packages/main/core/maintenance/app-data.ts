@@ -2,6 +2,7 @@ import { realpathSync, rmSync } from 'node:fs';
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { CleanupEntry, CleanupResult } from '@velmor/shared/actions/app-data';
+import type { Language } from '@velmor/shared/actions/window';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../base/error-message.ts';
 import { AGENT_LOG_FOLDERS } from '../log/log-manager.ts';
@@ -9,25 +10,30 @@ import { AGENT_LOG_FOLDERS } from '../log/log-manager.ts';
 const AGENT_DATA = 'velmor-data';
 const OUTSIDE = '路径不在应用数据目录内';
 
-/** Everything that a clean-up may delete, relative to the user-data folder. */
-const INVENTORY: [name: string, category: CleanupEntry['category'], description: string][] = [
-  [AGENT_DATA, 'auto-safe', 'Velmor 服务状态与 Zarn 配置'],
-  ['zarn', 'auto-safe', 'Zarn CLI 配置'],
-  ['zarn-xdg', 'auto-safe', 'Zarn XDG 沙箱（配置/缓存/数据）'],
-  ['zarn-home', 'auto-safe', 'Zarn Home 沙箱'],
-  ['workspaces', 'auto-safe', '默认工作区目录'],
-  ['settings.txt', 'auto-safe', '应用设置'],
-  ['userInfo.json', 'needs-confirm', '登录信息'],
-  ['config/velmor-workspaces.json', 'needs-confirm', '工作区列表元数据'],
-  ['work-settings.json', 'needs-confirm', '模型/提供商配置'],
-  ['work-settings-dev.json', 'needs-confirm', '模型/提供商配置（开发）'],
-  ['work-secure-storage.json', 'needs-confirm', '加密的 API Keys'],
-  ['work-secure-storage-dev.json', 'needs-confirm', '加密的 API Keys（开发）'],
-  ['work-task-history.json', 'needs-confirm', '对话历史记录'],
-  ['workspaces.json', 'needs-confirm', '工作区管理配置'],
-  ['window-profile', 'needs-confirm', '界面数据（草稿、搜索记录等）'],
-  ['view-profile', 'needs-confirm', '内置浏览器数据'],
-  ['logs', 'needs-confirm', '运行日志'],
+/** Everything that a clean-up may delete, relative to the user-data folder, with its description. */
+const INVENTORY: [name: string, category: CleanupEntry['category'], zh: string, en: string][] = [
+  [AGENT_DATA, 'auto-safe', 'Velmor 服务状态与 Zarn 配置', 'Velmor service state and Zarn configuration'],
+  ['zarn', 'auto-safe', 'Zarn CLI 配置', 'Zarn CLI configuration'],
+  ['zarn-xdg', 'auto-safe', 'Zarn XDG 沙箱（配置/缓存/数据）', 'Zarn XDG sandbox (configuration, cache, data)'],
+  ['zarn-home', 'auto-safe', 'Zarn Home 沙箱', 'Zarn home sandbox'],
+  ['workspaces', 'auto-safe', '默认工作区目录', 'Default workspace folder'],
+  ['settings.txt', 'auto-safe', '应用设置', 'App settings'],
+  ['userInfo.json', 'needs-confirm', '登录信息', 'Login information'],
+  ['config/velmor-workspaces.json', 'needs-confirm', '工作区列表元数据', 'Workspace list'],
+  ['work-settings.json', 'needs-confirm', '模型/提供商配置', 'Model and provider settings'],
+  ['work-settings-dev.json', 'needs-confirm', '模型/提供商配置（开发）', 'Model and provider settings (development)'],
+  ['work-secure-storage.json', 'needs-confirm', '加密的 API Keys', 'Encrypted API keys'],
+  ['work-secure-storage-dev.json', 'needs-confirm', '加密的 API Keys（开发）', 'Encrypted API keys (development)'],
+  ['work-task-history.json', 'needs-confirm', '对话历史记录', 'Conversation history'],
+  ['workspaces.json', 'needs-confirm', '工作区管理配置', 'Workspace management settings'],
+  [
+    'window-profile',
+    'needs-confirm',
+    '界面数据（草稿、搜索记录等）',
+    'Interface data (drafts, search history and more)',
+  ],
+  ['view-profile', 'needs-confirm', '内置浏览器数据', 'Built-in browser data'],
+  ['logs', 'needs-confirm', '运行日志', 'Logs'],
 ];
 
 /** The browsers write here until the program ends. */
@@ -53,11 +59,12 @@ export class AppData {
     private readonly deleteBrowserDataAtExit: () => void,
   ) {}
 
-  async inventory(): Promise<CleanupEntry[]> {
+  async inventory(language: Language): Promise<CleanupEntry[]> {
     const entries: CleanupEntry[] = [];
-    for (const [name, category, description] of INVENTORY) {
+    for (const [name, category, zh, en] of INVENTORY) {
       const files = await this.filesOf(name);
       if (files.length === 0) continue;
+      const description = language === 'en' ? en : zh;
       const entry = { name, path: join(this.folder, name), sizeBytes: await this.sizeOf(files), category, description };
       if (name !== AGENT_DATA) entries.push(entry);
       else entries.push({ ...entry, cacheBytes: await this.sizeOf(await this.agentCaches()) });

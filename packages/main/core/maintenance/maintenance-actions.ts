@@ -3,6 +3,7 @@ import type { Logger } from '../base/host-logger.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { resultOf } from '../channel/action-results.ts';
 import type { LogManager } from '../log/log-manager.ts';
+import type { AppSettings } from '../storage/app-settings.ts';
 import { AppData } from './app-data.ts';
 
 /** Lets the reply reach the page first. */
@@ -10,6 +11,7 @@ const QUIT_DELAY_MS = 500;
 
 interface CleanupNeeds {
   shell: Pick<DesktopShell, 'paths' | 'deleteBrowserDataAtExit'>;
+  settings: Pick<AppSettings, 'loadLanguage'>;
   /** Stops the agent server and all other services, and refuses new starts. */
   stopServices(): Promise<void>;
   quit(): void;
@@ -17,7 +19,7 @@ interface CleanupNeeds {
 }
 
 export function registerCleanupActions(actions: ActionDispatcher, needs: CleanupNeeds): void {
-  const { shell, stopServices, quit, log } = needs;
+  const { shell, settings, stopServices, quit, log } = needs;
   const appData = new AppData(shell.paths.userData, () => shell.deleteBrowserDataAtExit());
 
   async function resetAndQuit(targets: string[]) {
@@ -33,7 +35,7 @@ export function registerCleanupActions(actions: ActionDispatcher, needs: Cleanup
 
   actions.on('app:get-cleanup-inventory', () =>
     resultOf(
-      () => appData.inventory(),
+      () => appData.inventory(settings.loadLanguage()),
       '获取清理清单失败',
       (error) => log.error('[AppCleanup] get-cleanup-inventory error:', error),
     ),

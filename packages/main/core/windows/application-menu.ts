@@ -67,7 +67,13 @@ export function applicationMenu(
           shortcut: 'CmdOrCtrl+D',
           action: () => mainWindow.current?.page.toggleDeveloperTools(),
         },
-        { label: '重新加载', shortcut: 'CmdOrCtrl+R', action: () => void shell.windows.focused()?.page.reload() },
+        {
+          label: '重新加载',
+          shortcut: 'CmdOrCtrl+R',
+          // In a browser tab, the user means the tab's page. A reload of the window would end the pages of all tabs.
+          yieldsToViews: true,
+          action: () => void shell.windows.focused()?.page.reload(),
+        },
       ],
     },
     {

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
 import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import { expect, it } from 'vitest';
+import { writePastedFile } from '../../agent-config/account/pasted-files.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -131,6 +132,16 @@ it('names the delivered files that would be lost with a worktree', async () => {
   expect(await list()).toMatchObject({ code: 0, data: { files: ['dist/报告.md'] } });
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
+});
+
+it('names the files that the user has pasted into the conversation', async () => {
+  const { project, store, ask, id } = newActions();
+  const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
+  const { data } = await writePastedFile({ filename: 'shot.png', workspacePath: path, buffer: Buffer.from('png') });
+  const filePath = data && 'filePath' in data ? data.filePath : '';
+  store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+  const copies = await ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
+  expect(copies).toMatchObject({ data: { files: [relative(path, filePath)] } });
 });
 
 it('also removes the worktrees of earlier executions, unless something would be lost', async () => {

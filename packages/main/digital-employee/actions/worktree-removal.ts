@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemDetail, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
+import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
@@ -53,9 +54,23 @@ export async function removeEarlierWorktrees(item: WorkItem, executions: WorkIte
   }
 }
 
-/** The delivered files that neither a commit nor another folder has. Git ignores them, and removes them without a word. */
+/**
+ * The delivered files, and those that the user has pasted into the conversation, that neither a commit nor another folder
+ * has. Git ignores them, and removes them without a word.
+ */
 export async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];
+  return [...(await findDelivered(worktreePath, detail)), ...findPasted(worktreePath)];
+}
+
+function findPasted(worktree: string): string[] {
+  const folder = join(worktree, UPLOADS_FOLDER);
+  if (!existsSync(folder)) return [];
+  const names = readdirSync(folder).filter((name) => name !== UPLOADS_GITIGNORE.name);
+  return names.map((name) => join(UPLOADS_FOLDER, name));
+}
+
+async function findDelivered(worktreePath: string, detail: WorkItemDetail): Promise<string[]> {
   const files = (detail.delivery?.artifacts ?? []).flatMap((artifact) => {
     const path = pathInside(worktreePath, artifact.path) ?? pathInside(canonicalPath(worktreePath), artifact.path);
     return path && existsSync(join(worktreePath, path)) ? [path] : [];

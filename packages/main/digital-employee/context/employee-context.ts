@@ -6,7 +6,7 @@ import type { ExecutionAgent, WorkItem } from '@velmor/shared/digital-employee/w
 import { pathInside } from '../../core/base/path-inside.ts';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { isGitRepositoryRoot } from '../project/git-worktrees.ts';
-import { readProjectEmployeeConfig } from '../project/project-config.ts';
+import { readProjectEmployeeConfig, requireProjectEmployeeConfig } from '../project/project-config.ts';
 import { employeeAgentId } from '../skills/employee-agent-id.ts';
 import type { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
 import { defaultRole, findRole, findTool, findWorkflow } from '../skills/role-catalogue.ts';
@@ -38,8 +38,7 @@ export class EmployeeContexts {
     workspaceId: string | null | undefined,
     { preview, gitRepository }: ContextOptions = {},
   ): EmployeeContextSnapshot {
-    const { config, warnings: faults } = readProjectEmployeeConfig(projectPath ?? undefined);
-    if (faults.length > 0) throw new Error(faults.join('；'));
+    const config = requireProjectEmployeeConfig(projectPath ?? undefined);
     const role = findRole(config.employeeId) ?? defaultRole();
     const capabilities = this.catalogue.normalizeCapabilities(employee?.capabilities, role.id);
     const knowledge = readKnowledge(projectPath, (workspaceId && capabilities.knowledge[workspaceId]) || []);

@@ -4,7 +4,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
 import { callMcpTool } from '../project/mcp-tool-call.ts';
-import { readProjectEmployeeConfig } from '../project/project-config.ts';
+import { requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { feedbackItemToBug, isFeedbackNoise } from './feedback-bug.ts';
 import { type FeedbackPage, type FeedbackPageRequest, readFeedbackPage } from './feedback-page.ts';
@@ -67,8 +67,7 @@ function feedbackSourceIdentity({ sourceId, connection, listTool }: FeedbackBind
 }
 
 function feedbackBindingOf(path: string): FeedbackBinding {
-  const { config, warnings } = readProjectEmployeeConfig(path);
-  if (warnings.length > 0) throw new Error(warnings.join('；'));
-  if (!config.integrations?.feedback) throw new Refusal('当前项目未配置反馈同步插件', 404);
-  return config.integrations.feedback;
+  const { integrations } = requireProjectEmployeeConfig(path);
+  if (!integrations?.feedback) throw new Refusal('当前项目未配置反馈同步插件', 404);
+  return integrations.feedback;
 }

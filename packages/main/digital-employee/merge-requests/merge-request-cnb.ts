@@ -79,6 +79,7 @@ function cnbPullRequestInfo(project: string, pull: unknown): MergeRequestInfo | 
     status: merged ? 'merged' : state === 'closed' ? 'closed' : conflict ? 'conflict' : 'open',
     pipelineStatus: normalizePipelineStatus(fields.pipeline_status ?? fields.head_pipeline ?? fields.checks),
     reviewStatus: conflict ? 'conflict' : null,
+    targetBranch: firstText(fieldsOf(fields.base).ref).replace(/^refs\/heads\//, '') || undefined,
   };
 }
 

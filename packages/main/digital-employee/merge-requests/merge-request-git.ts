@@ -60,7 +60,11 @@ export class GitMergeRequests implements MergeRequestProvider {
     // run's own, even when the host was killed before it could store the address.
     const ended = item.mrUrl ? 'all' : item.detail.executionBranchMode === 'reuse' ? 'none' : 'recent';
     const query = { project: remote.project, branch, target, ended } as const;
-    return (await this.hostingOf(remote, worktreePath).find(query)) ?? stored;
+    const hosting = this.hostingOf(remote, worktreePath);
+    const found = await hosting.find(query);
+    if (found || !stored || target === null) return found ?? stored;
+    const retargeted = await hosting.find({ ...query, target: null });
+    return retargeted?.id === stored.id || retargeted?.url === stored.url ? retargeted : stored;
   }
 
   sync(item: WorkItem): Promise<MergeRequestInfo | null> {

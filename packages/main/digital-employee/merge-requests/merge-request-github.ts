@@ -12,7 +12,7 @@ import {
 } from './code-hosting.ts';
 import type { MergeRequestInfo } from './merge-request-provider.ts';
 
-const LISTED_FIELDS = 'number,url,state,headRefOid,mergeStateStatus,statusCheckRollup';
+const LISTED_FIELDS = 'number,url,state,headRefOid,baseRefName,mergeStateStatus,statusCheckRollup';
 const FAILED = ['FAILURE', 'ERROR', 'CANCELLED', 'TIMED_OUT'];
 /** `gh` ends with the same exit code whether GitHub has refused the request or could not be reached. */
 const REFUSAL = /\bHTTP (?:400|403|404|422)\b|\bGraphQL: /;
@@ -54,7 +54,7 @@ export class GithubHosting implements CodeHosting {
     const url = output.split(/\s+/).find(isWebAddress);
     if (!url) throw new Error(`gh pr create 未返回 URL: ${hideCredentials(output).trim()}`);
     const id = new URL(url).pathname.split('/').findLast(Boolean) ?? url;
-    return { id, url, status: 'open', pipelineStatus: null, reviewStatus: null };
+    return { id, url, status: 'open', pipelineStatus: null, reviewStatus: null, targetBranch: target };
   }
 
   private gh(command: string, options: Record<string, string>): Promise<string> {
@@ -65,7 +65,7 @@ export class GithubHosting implements CodeHosting {
 }
 
 function pullRequestInfo(pull: unknown): MergeRequestInfo {
-  const { number, url, state, headRefOid, mergeStateStatus, statusCheckRollup } = fieldsOf(pull);
+  const { number, url, state, headRefOid, baseRefName, mergeStateStatus, statusCheckRollup } = fieldsOf(pull);
   if (!isWebAddress(url)) throw new Error('The pull request has no address.');
   const conflict = firstText(mergeStateStatus).toUpperCase() === 'DIRTY';
   return {
@@ -75,6 +75,7 @@ function pullRequestInfo(pull: unknown): MergeRequestInfo {
     pipelineStatus: pipelineStatus(Array.isArray(statusCheckRollup) ? statusCheckRollup : []),
     reviewStatus: conflict ? 'conflict' : null,
     headCommit: firstText(headRefOid) || undefined,
+    targetBranch: firstText(baseRefName) || undefined,
   };
 }
 

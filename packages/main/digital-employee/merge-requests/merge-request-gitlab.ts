@@ -53,8 +53,14 @@ export class GitlabHosting implements CodeHosting {
     if (!ok) throw creationFailure(`创建 GitLab MR 失败 (HTTP ${status}): ${excerpt}`, status);
     const { web_url: url, iid, state } = fieldsOf(data);
     if (!isWebAddress(url)) throw new Error('GitLab MR 响应缺少 web_url');
-    const merged = state === 'merged';
-    return { id: idOf(iid, url), url, status: merged ? 'merged' : 'open', pipelineStatus: null, reviewStatus: null };
+    return {
+      id: idOf(iid, url),
+      url,
+      status: state === 'merged' ? 'merged' : 'open',
+      pipelineStatus: null,
+      reviewStatus: null,
+      targetBranch: target,
+    };
   }
 
   private requestsOf(project: string): URL {
@@ -63,7 +69,7 @@ export class GitlabHosting implements CodeHosting {
 }
 
 function requestInfo(request: unknown): MergeRequestInfo {
-  const { web_url: url, iid, state, sha, merged_at, ...fields } = fieldsOf(request);
+  const { web_url: url, iid, state, sha, target_branch, merged_at, ...fields } = fieldsOf(request);
   const { detailed_merge_status, merge_status, head_pipeline } = fields;
   if (!isWebAddress(url)) throw new Error('GitLab MR 查询结果缺少 URL');
   const conflict = CONFLICTS.includes(firstText(detailed_merge_status, merge_status).toLowerCase());
@@ -75,6 +81,7 @@ function requestInfo(request: unknown): MergeRequestInfo {
     pipelineStatus: normalizePipelineStatus(head_pipeline),
     reviewStatus: conflict ? 'conflict' : null,
     headCommit: firstText(sha) || undefined,
+    targetBranch: firstText(target_branch) || undefined,
   };
 }
 

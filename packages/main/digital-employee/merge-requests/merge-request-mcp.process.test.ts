@@ -88,6 +88,13 @@ it.each<[string, unknown]>([
   expect(() => validateMcpMergeRequest(answer, ITEM)).toThrow(message);
 });
 
+it('follows the item’s own request into another branch', () => {
+  const answer = { ...ANSWER, targetBranch: 'release' };
+  const own = { ...ITEM, mrId: '7', mrUrl: ANSWER.url };
+  expect(validateMcpMergeRequest(answer, own)).toEqual({ ...REQUEST, targetBranch: 'release' });
+  expect(() => validateMcpMergeRequest(answer, { ...own, mrId: '6' })).toThrow('MCP MR 分支与当前任务不一致');
+});
+
 it('reads the state of reviews and pipelines', () => {
   const answer = { ...ANSWER, pipelineStatus: { status: 'SUCCESS' }, reviewStatus: 'approved' };
   const expected = { ...REQUEST, pipelineStatus: 'passed', reviewStatus: 'approved' };

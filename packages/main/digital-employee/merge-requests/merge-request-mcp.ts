@@ -81,14 +81,19 @@ export function validateMcpMergeRequest(result: unknown, item: WorkItem): MergeR
     throw new Error('MCP MR 缺少有效 id 或 url');
   }
   const url = checkedAddress(address);
-  if (result.sourceBranch !== item.branchName || (item.targetBranch && result.targetBranch !== item.targetBranch)) {
+  const { sourceBranch, targetBranch } = result;
+  const isExpected = !item.targetBranch || targetBranch === item.targetBranch;
+  // A reviewer may have changed the target of the item's own request.
+  const isRetargeted = !isExpected && id === item.mrId && typeof targetBranch === 'string' && targetBranch !== '';
+  if (sourceBranch !== item.branchName || !(isExpected || isRetargeted)) {
     throw new Error('MCP MR 分支与当前任务不一致');
   }
   if (!isRequestStatus(status)) throw new Error('MCP MR 状态不合法');
   const pipelineStatus = normalizePipelineStatus(result.pipelineStatus);
   if (!PIPELINE_STATES.includes(pipelineStatus)) throw new Error('MCP CI 状态不合法');
   if (!REVIEW_STATES.includes(reviewStatus)) throw new Error('MCP 审核状态不合法');
-  return { id, url, status, pipelineStatus, reviewStatus } as MergeRequestInfo;
+  const info = { id, url, status, pipelineStatus, reviewStatus, ...(isRetargeted && { targetBranch }) };
+  return info as MergeRequestInfo;
 }
 
 function checkedAddress(address: string): string {

@@ -10,6 +10,8 @@ export interface MergeRequestInfo {
   reviewStatus: string | null;
   /** The last commit of the request's branch, which for a merged request is the last one that was merged. */
   headCommit?: string;
+  /** The branch into which it is to be merged. A reviewer may have changed it. */
+  targetBranch?: string;
 }
 
 const STATES: unknown[] = ['open', 'merged', 'closed', 'conflict', 'unknown'] satisfies MergeRequestInfo['status'][];

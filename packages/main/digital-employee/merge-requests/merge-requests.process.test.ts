@@ -78,6 +78,26 @@ it.each([
   expect(await provider.findByWorkItem({ ...item, detail: { executionBranchMode: 'reuse' } })).toBeNull();
 });
 
+it.each(['cnb.cool', 'github.com', 'git.example.com'])(
+  'follows a request on %s into another branch, which a reviewer has chosen',
+  async (host) => {
+    const { folder } = repositoryWithOrigin(host);
+    const provider = new GitMergeRequests({
+      VELMOR_CNB_API_URL: cloud.origin,
+      VELMOR_GITLAB_API_URL: `${cloud.origin}/api/v4`,
+      VELMOR_GITLAB_TOKEN: TOKEN,
+    });
+    const item = itemOf(folder, { branchName: 'main', targetBranch: `${host}/old` });
+    const { id, url } = await provider.create(item, 'Title', '');
+    await cloud.control('POST', `merge-requests/${id}`, { target: `${host}/new`, state: 'merged' });
+    const followed = await provider.sync({ ...item, mrId: id, mrUrl: url });
+    expect(followed).toMatchObject({ id, status: 'merged', targetBranch: `${host}/new` });
+    // Another request of the same branch is none of this item's.
+    const other = { ...item, mrId: '0', mrUrl: 'https://git.example.com/0' };
+    expect(await provider.sync(other)).toMatchObject({ id: '0', status: 'open' });
+  },
+);
+
 it('follows the newest request of a branch, also when somebody comments on an earlier one', async () => {
   const { folder } = repositoryWithOrigin('cnb.cool');
   const provider = new GitMergeRequests({ VELMOR_CNB_API_URL: cloud.origin, VELMOR_CNB_TOKEN: TOKEN });

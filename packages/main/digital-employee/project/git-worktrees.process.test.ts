@@ -18,6 +18,7 @@ import { testFolder } from '../../core/testing/test-folder.ts';
 import {
   assertWorktreeBinding,
   createWorkItemWorktree,
+  currentDefaultBranch,
   expectedWorktreeBinding,
   isCommitOnHead,
   isGitRepositoryRoot,
@@ -78,6 +79,14 @@ test('a run leaves the checkout of the user as it was', async () => {
   expect((await readWorktreeStatus(join(repo, '.velmor/worktrees/a1-2'))).branch).toBe('velmor/a1-item-2');
   const excluded = readFileSync(join(repo, '.git/info/exclude'), 'utf8');
   expect(excluded.match(/velmor\/worktrees/g)).toHaveLength(1);
+});
+
+test('the npm package of a project does not contain the work of its employees', async () => {
+  const repo = repository();
+  writeFileSync(join(repo, 'package.json'), '{ "name": "project", "version": "1.0.0" }');
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  const report = execFileSync('npm', ['pack', '--dry-run', '--json'], { cwd: repo, encoding: 'utf8', stdio: 'pipe' });
+  expect(report.match(/"path": ".*"/g)).toEqual(['"path": "first"', '"path": "package.json"']);
 });
 
 test('a worktree that was deleted by hand comes back on its branch, and those of the user stay known', async () => {
@@ -263,6 +272,16 @@ describe('a source branch', () => {
     await expect(createWorkItemWorktree(repo, 'a1', 'a..b')).rejects.toThrow('not a valid branch name');
     expect(git(repo, 'for-each-ref', '--format=%(refname)')).toBe('refs/heads/main');
   });
+});
+
+test('new work follows a default branch that was renamed on the service', async () => {
+  const repo = cloned();
+  const origin = git(repo, 'remote', 'get-url', 'origin');
+  expect(await currentDefaultBranch(repo)).toBe('main');
+  git(origin, 'branch', '--move', 'main', 'trunk');
+  expect(await currentDefaultBranch(repo)).toBe('trunk');
+  renameSync(origin, `${origin}-away`);
+  expect(await currentDefaultBranch(repo)).toBe('main');
 });
 
 test('lists the branches of the repository and of its origin by their plain names', async () => {

@@ -1,11 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
-import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from './origin-branches.ts';
+import { fetchBranch, findDefaultBranch, isGoneFromOrigin, recordedDefaultBranch } from './origin-branches.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
 import { hasUncommittedWork, recordFirstChanges } from './uncommitted-work.ts';
 import { addWorktree, isEmpty, lacksIndex } from './worktree-checkout.ts';
@@ -98,6 +98,16 @@ export async function listGitBranches(repo: string): Promise<BranchList> {
   return { defaultBranch, branches };
 }
 
+/**
+ * The branch from which new work starts, and into which it goes. A clone keeps the name of a default branch that was renamed
+ * on the service, where no merge request can be opened for it any more.
+ */
+export async function currentDefaultBranch(repo: string): Promise<string> {
+  const { defaultBranch } = await listGitBranches(repo);
+  const isGone = defaultBranch !== '' && (await isGoneFromOrigin(repo, defaultBranch));
+  return (isGone && (await findDefaultBranch(repo))) || defaultBranch;
+}
+
 /** Creates the worktree of an execution, or goes on with the one that is there, which the caller then has to check. */
 export async function createWorkItemWorktree(
   repo: string,
@@ -111,6 +121,9 @@ export async function createWorkItemWorktree(
   await git(repo, 'check-ref-format', '--branch', branch);
   const path = options.worktreePath?.trim() || workItemWorktreePath(repo, id, executionNumber);
   mkdirSync(dirname(path), { recursive: true });
+  // "npm publish" would otherwise include every worktree. It does not read the repository's own list of ignored files. A
+  // ".gitignore" here would also hide all files from tools that run inside a worktree.
+  writeFileSync(join(dirname(path), '.npmignore'), '*\n');
   await hideWorktrees(repo);
   await clearBrokenWorktrees(repo, path, branch);
 

@@ -1,14 +1,26 @@
 import { runGit } from './run-git.ts';
+import { ProgramFailure } from './run-program.ts';
 
 const HEAD = 'refs/remotes/origin/HEAD';
 const USUAL_NAMES = ['main', 'master'];
 /** The user waits for the answer. */
 const QUESTION_LIMIT_MS = 10_000;
+/** Git's exit code of "ls-remote --exit-code". It is 128 when the service cannot be reached. */
+const NO_SUCH_BRANCH = 2;
 
 /** The default branch of origin as the clone has recorded it. Empty in a repository that was not cloned. */
 export async function recordedDefaultBranch(repo: string): Promise<string> {
   const ref = await runGit(repo, ['symbolic-ref', HEAD]).catch(() => '');
   return ref.replace('refs/remotes/origin/', '');
+}
+
+/** Whether origin has answered that it has no such branch. */
+export function isGoneFromOrigin(repo: string, branch: string): Promise<boolean> {
+  const question = ['ls-remote', '--exit-code', '--heads', 'origin', `refs/heads/${branch}`];
+  return runGit(repo, question, { timeoutMs: QUESTION_LIMIT_MS, isSilent: true }).then(
+    () => false,
+    (error) => error instanceof ProgramFailure && error.exitCode === NO_SUCH_BRANCH,
+  );
 }
 
 /** Asks the service for its default branch, and takes a usual name that origin has when there is no answer. */

@@ -3,7 +3,12 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { isDigitalEmployeeEnabled, readProjectEmployeeConfig, validateIntegrations } from './project-config.ts';
+import {
+  isDigitalEmployeeEnabled,
+  readProjectEmployeeConfig,
+  requireProjectEmployeeConfig,
+  validateIntegrations,
+} from './project-config.ts';
 
 const DEFAULTS = {
   version: 1,
@@ -78,6 +83,17 @@ test.each<[unknown, string, object]>([
   const { config, warnings } = read(content);
   expect(warnings).toEqual([expect.stringContaining(warning)]);
   expect(config).toEqual({ ...DEFAULTS, ...differing });
+});
+
+test('a refusal names the file to correct, and does not say that the defaults are used', () => {
+  const project = testFolder(['.velmor/notes']);
+  const file = join(project, '.velmor/digital-employee.json');
+  writeFileSync(file, '{ "version": 2, "employeeId": "x" }');
+  const faults = '项目数字员工配置 version 不支持；未找到数字员工 x';
+  const advice = '请修正项目中的 .velmor/digital-employee.json 后重试';
+  expect(() => requireProjectEmployeeConfig(project)).toThrow(new Error(`${faults}。${advice}`));
+  writeFileSync(file, '{');
+  expect(() => requireProjectEmployeeConfig(project)).toThrow(/^项目数字员工配置无法解析：/);
 });
 
 const context = (changes: object) => ({ context: [{ connection: remote, label: 'a', tool: 'b', ...changes }] });

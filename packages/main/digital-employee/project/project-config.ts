@@ -36,6 +36,15 @@ export function isDigitalEmployeeEnabled(projectPath?: string): boolean {
   return readProjectEmployeeConfig(projectPath).config.enabled;
 }
 
+/** Throws when the file has a fault, because the employee would work by other rules than the project wants. */
+export function requireProjectEmployeeConfig(projectPath?: string): ProjectEmployeeConfig {
+  const { config, warnings } = readProjectEmployeeConfig(projectPath);
+  if (warnings.length === 0) return config;
+  // Nothing goes on with the defaults here.
+  const faults = warnings.map((warning) => warning.replace(/，已使用默认[^：]*/, ''));
+  throw new Error(`${faults.join('；')}。请修正项目中的 .velmor/digital-employee.json 后重试`);
+}
+
 /** Never throws: each invalid setting adds a warning and is replaced by its default. */
 export function readProjectEmployeeConfig(projectPath = process.cwd()): ProjectConfigReading {
   const configPath = join(resolve(projectPath), '.velmor', 'digital-employee.json');

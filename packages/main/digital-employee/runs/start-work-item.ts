@@ -1,6 +1,6 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { expectedWorktreeBinding, listGitBranches, needsWorktree } from '../project/git-worktrees.ts';
+import { currentDefaultBranch, expectedWorktreeBinding, needsWorktree } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory, STARTABLE } from './run-preparation.ts';
 
@@ -76,7 +76,7 @@ export class WorkItemStart {
     const { preparation, getWorkItemStore } = this.needs;
     await preparation.installSkills(requested);
     const { workspacePathSnapshot } = requested;
-    const branch = isGit && workspacePathSnapshot ? (await listGitBranches(workspacePathSnapshot)).defaultBranch : null;
+    const branch = isGit && workspacePathSnapshot ? await currentDefaultBranch(workspacePathSnapshot) : null;
     const item = preparation.requireUnchanged(requested, STARTABLE);
     getWorkItemStore().createExecution(item.id, {
       status: 'READY',

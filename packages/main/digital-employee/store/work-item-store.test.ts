@@ -230,6 +230,8 @@ test('a listing follows every change', () => {
   store.updateCurrentExecution(id, { targetBranch: 'main' });
   store.setStatus(id, 'CANCELLED');
   expect(listed()).toEqual([['A', 'CANCELLED', 'Two', 'main']]);
+  store.update(id, { targetBranch: 'release' });
+  expect(listed()).toEqual([['A', 'CANCELLED', 'Two', 'release']]);
   expect(store.list('ws_1', 'NEW')).toEqual([]);
   store.archive(id);
   expect(listed()).toEqual([]);

@@ -13,7 +13,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
-import { readProjectEmployeeConfig } from '../project/project-config.ts';
+import { requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
 import type { EmployeeDatabase } from './connection.ts';
 import { EmployeeStore } from './employee-store.ts';
@@ -89,6 +89,7 @@ export type WorkItemPatch = Partial<
     | 'executionWorkspaceId'
     | 'worktreePath'
     | 'branchName'
+    | 'targetBranch'
     | 'latestCommitSha'
     | 'mrId'
     | 'mrUrl'
@@ -358,8 +359,7 @@ export class WorkItemStore {
 
   create(input: WorkItemInput): WorkItem {
     const { workspaceId, workspacePathSnapshot = null, sourceType = 'manual', deliveryMode = 'AUTO' } = input;
-    const { config, warnings } = readProjectEmployeeConfig(workspacePathSnapshot ?? undefined);
-    if (warnings.length > 0) throw new Error(warnings.join('；'));
+    const config = requireProjectEmployeeConfig(workspacePathSnapshot ?? undefined);
     const employee = this.employees.requireAssignment(
       input.employeeId || config.employeeId,
       workspaceId,
@@ -474,6 +474,7 @@ export class WorkItemStore {
         rootSessionId: item.rootSessionId,
         worktreePath: item.worktreePath,
         branchName: item.branchName,
+        targetBranch: item.targetBranch,
         latestCommitSha: item.latestCommitSha,
         mrId: item.mrId,
         mrUrl: item.mrUrl,

@@ -115,6 +115,17 @@ describe('a run', () => {
     expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
   });
 
+  test('is left out without a failure while a sign-out keeps the agent server stopped', async () => {
+    let signedOut = true;
+    const { scheduler, seen, fires } = setUp(undefined, { isSignedOut: () => signedOut });
+    const { id } = await scheduler.createJob('a', DAILY);
+    await pass(24 * HOUR);
+    expect([await scheduler.listRuns('a', id), seen.notices, fires()]).toEqual([[], [], []]);
+    signedOut = false;
+    await pass(24 * HOUR);
+    expect(fires()).toEqual(['01-12T08:00']);
+  });
+
   test('has its own file, even if two start in the same millisecond, and the newest 50 are kept', async () => {
     const { scheduler, a } = setUp();
     const { id } = await scheduler.createJob('a', DAILY);

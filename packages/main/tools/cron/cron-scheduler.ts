@@ -29,6 +29,8 @@ export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' |
   >;
   /** The agent server may still list a workspace that the user has just removed. */
   isListed(workspaceId: string): boolean;
+  /** Whether a sign-out has stopped the agent server, which starts again with the next sign-in. */
+  isSignedOut(): boolean;
   consentStore: ConsentStore;
   pause(ms: number): Promise<unknown>;
   /** How long the program has run, in milliseconds. */
@@ -268,6 +270,7 @@ export class CronScheduler {
     if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
     else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
+    else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
     else if (isMissing) {
       // The folder's own history cannot tell the user.
       log.warn(`[CronScheduler] skip job ${job.id}, its folder is away: ${directory}`);

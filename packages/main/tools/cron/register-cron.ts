@@ -11,7 +11,7 @@ import { CronScheduler } from './cron-scheduler.ts';
 /** Builds the scheduler, which starts with the agent server and follows the list of workspaces. */
 export function registerCron(
   { shell, actions, ready, cleanup, pages, settings, taskNotifier, log }: CoreServices,
-  { workspaces }: AgentConfigServices,
+  { workspaces, userManager }: AgentConfigServices,
   { service, registration }: AgentServerServices,
 ): void {
   let scheduler: CronScheduler | undefined;
@@ -21,6 +21,11 @@ export function registerCron(
       service,
       sessions: new SessionApiClient(service, settings),
       isListed: (id) => workspaces().getWorkspace(id) !== undefined,
+      isSignedOut() {
+        // The server goes on after the end of a cloud session, and so do its jobs.
+        const user = userManager.getCurrentUser().data;
+        return !service.isRunning() && user?.isVisitor === true && !user.sessionExpired;
+      },
       consentStore: new KeyValueStore(shell.paths.userData, 'job-consents', log),
       pages,
       notifyFailure: (job, text) => notifyCronFailure({ shell, taskNotifier, log }, job, text),

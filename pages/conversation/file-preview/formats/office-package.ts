@@ -1,11 +1,22 @@
 import { zipSync } from 'fflate';
+import { decodeText } from './text-encoding.ts';
 import { ZipArchive } from './zip-archive.ts';
 
 export type PackageParts = Record<string, Uint8Array>;
 
-/** The same office file without compression, so that a library cannot be made to unpack gigabytes. */
-export async function uncompressedPackage(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
-  return packageOf(await partsOf(bytes));
+/**
+ * The same office file without compression, so that a library cannot be made to unpack gigabytes.
+ * @param changes What is to be changed in the text of a part, by the part's name.
+ */
+export async function uncompressedPackage(
+  bytes: Uint8Array<ArrayBuffer>,
+  changes: Record<string, (xml: string) => string>,
+): Promise<Uint8Array> {
+  const parts = await partsOf(bytes);
+  for (const [name, change] of Object.entries(changes)) {
+    if (parts[name]) parts[name] = new TextEncoder().encode(change(decodeText(parts[name])));
+  }
+  return packageOf(parts);
 }
 
 export async function partsOf(bytes: Uint8Array<ArrayBuffer>): Promise<PackageParts> {

@@ -34,9 +34,8 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   rewrite(PRESENTATION, (xml) =>
     xml.includes('<p:defaultTextStyle') ? xml : xml.replace('</p:presentation>', '<p:defaultTextStyle/>$&'),
   );
-  for (const name of Object.keys(parts)) {
-    if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, () => withPlainCategories(documentOf(name)));
-  }
+  for (const name of Object.keys(parts))
+    if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, (chart) => withDates(withPlainCategories(chart)));
 
   const targets = new Map(
     elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
@@ -44,31 +43,60 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   const slidePaths = elementsOf(PRESENTATION, 'presentation > sldIdLst > sldId').map(
     (slide) => `ppt/${targets.get(slide.getAttribute('r:id'))?.replace(/^\/ppt\//, '')}`,
   );
+
+  /** The layout of a slide, or the master of a layout. */
+  function parentOf(name: string, kind: 'slideLayout' | 'slideMaster'): string | undefined {
+    const relationships = name.replace(/[^/]+$/, '_rels/$&.rels');
+    const target = parts[relationships] && elementsOf(relationships, `[Type$="/${kind}"]`)[0]?.getAttribute('Target');
+    const path = target && new URL(target, `file:///${name}`).pathname.slice(1);
+    return path && parts[path] ? path : undefined;
+  }
+  // A picture that fills a placeholder has the placeholder's place, and the library leaves it out without its own.
+  for (const path of slidePaths.filter((each) => parts[each])) {
+    const slide = documentOf(path);
+    const unplaced = [...slide.querySelectorAll('pic:has(ph) > spPr')].filter((shape) => !shape.querySelector('xfrm'));
+    if (unplaced.length === 0) continue;
+    const layout = parentOf(path, 'slideLayout');
+    const master = layout && parentOf(layout, 'slideMaster');
+    const placeholders = [layout, master].flatMap((name) => (name ? elementsOf(name, 'sp:has(ph):has(xfrm)') : []));
+    for (const shape of unplaced) {
+      const place = placeOf(shape.parentElement?.querySelector('ph'), placeholders);
+      if (place) shape.prepend(slide.importNode(place, true));
+    }
+    rewrite(path, () => new XMLSerializer().serializeToString(slide));
+  }
   return { bytes: packageOf(parts), slidePaths };
 }
 
-/**
- * The library reads only one plain list of categories, and as it is stored. Some generators store every list in levels,
- * and dates are stored as the number of days since 1900.
- */
-function withPlainCategories(chart: XMLDocument): string {
-  const create = (name: string) => chart.createElementNS(chart.documentElement.namespaceURI, `c:${name}`);
-  for (const reference of chart.querySelectorAll('cat > multiLvlStrRef')) {
-    const plain = create('strRef');
-    const labels = create('strCache');
-    plain.append(labels);
-    // The first level holds the label of each value, the others those of groups.
-    labels.append(...(reference.querySelector('lvl')?.children ?? []));
-    reference.replaceWith(plain);
-  }
-  for (const numbers of chart.querySelectorAll('cat > numRef > numCache')) {
-    const format = numbers.querySelector('formatCode')?.textContent.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '') ?? '';
-    if (!/[yd]|mmm/i.test(format)) continue;
+/** The library numbers the categories of a chart when they could have several levels. The first level is the axis. */
+function withPlainCategories(chart: string): string {
+  return chart.replace(/<c:multiLvlStrRef>.*?<\/c:multiLvlStrRef>/gs, (categories) =>
+    categories
+      .replace(/<\/c:lvl>.*(?=<\/c:multiLvlStrCache>)/s, '')
+      .replace('<c:lvl>', '')
+      .replace(/(?<=<\/?c:)multiLvlStr/g, 'str'),
+  );
+}
+
+/** The library shows the categories of a chart as they are stored, and dates are stored as days since 1900. */
+function withDates(chart: string): string {
+  return chart.replace(/<c:cat>\s*<c:numRef>.*?<\/c:cat>/gs, (categories) => {
+    const [, code = ''] = /<c:formatCode>([^<]*)/.exec(categories) ?? [];
+    const format = code.replace(/"[^"]*"|&quot;.*?&quot;|\\.|\[[^\]]*\]/g, '');
+    if (!/[yd]|mmm/i.test(format)) return categories;
     const length = /d/i.test(format) ? 'YYYY-MM-DD'.length : 'YYYY-MM'.length;
-    for (const value of numbers.querySelectorAll('pt > v')) {
-      const date = new Date((Number(value.textContent) - DAYS_FROM_1900_TO_1970) * DAY_MS);
-      if (!Number.isNaN(date.getTime())) value.textContent = date.toISOString().slice(0, length);
-    }
-  }
-  return new XMLSerializer().serializeToString(chart);
+    const dateOf = (days: string) => new Date((Number(days) - DAYS_FROM_1900_TO_1970) * DAY_MS);
+    return categories.replace(/(?<=<c:v>)\d{1,6}(?:\.\d+)?(?=<)/g, (days) =>
+      dateOf(days).toISOString().slice(0, length),
+    );
+  });
+}
+
+function placeOf(placeholder: Element | null | undefined, placeholders: Element[]): Element | null | undefined {
+  const same = (attribute: 'idx' | 'type') => (each: Element) => {
+    const value = placeholder?.getAttribute(attribute);
+    return value && each.querySelector('ph')?.getAttribute(attribute) === value;
+  };
+  const found = placeholders.find(same('idx')) ?? placeholders.find(same('type'));
+  return found?.querySelector('xfrm');
 }

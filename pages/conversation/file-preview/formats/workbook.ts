@@ -1,4 +1,4 @@
-import { type CellObject, type Range, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { type CellObject, type Range, read, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { uncompressedPackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
 import { decodeText } from './text-encoding.ts';
@@ -6,11 +6,23 @@ import { decodeText } from './text-encoding.ts';
 const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;
 const NUMBER = /^[-+]?[\d,.]+%?$/;
-const SHORT_DATE = /^\d{1,2}\/\d{1,2}\/\d\d(?!\d)/;
-/** What is quoted, escaped or in brackets, the half of the day, or a single character beyond ASCII. */
-const FORMAT_PIECE = /"[^"]*"|[\\_*].|\[[^\]]*\]|上午\/下午|(\P{ASCII})/gu;
 /** One more row than is shown, to detect that the sheet continues. */
 const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, cellNF: true, sheetStubs: true };
+/** The format of the system's short date. The library's own shows 1926 and 2026 alike. */
+const SHORT_DATE = 'yyyy/m/d';
+/** Formats that a workbook names by number alone. Those from 27 on are the ones of a Chinese Excel. */
+const UNWRITTEN_FORMATS = {
+  14: SHORT_DATE,
+  22: `${SHORT_DATE} h:mm`,
+  31: 'yyyy年m月d日',
+  32: 'h时mm分',
+  33: 'h时mm分ss秒',
+  ...Object.fromEntries([27, 36, 50, 52, 57].map((id) => [id, 'yyyy年m月'])),
+  ...Object.fromEntries([28, 29, 51, 53, 54, 58].map((id) => [id, 'm月d日'])),
+};
+
+/** Such as 0!.0,"万", by which Chinese workbooks show ten thousands: the point stands between the digits as a text. */
+const INSERTED_POINT = /^[#0]+(?:[!\\]\.|"\.")(0+)(,*)(?:"([^"]*)")?$/;
 
 interface SheetCell {
   /** The value as the cell's format shows it. */
@@ -28,22 +40,27 @@ export interface Sheet {
   complete: boolean;
 }
 
-/** The visible sheets of a workbook, or the one table of a CSV or TSV file. */
-export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<Sheet[]> {
-  const workbook = await workbookOf(bytes, extension);
-  const { SheetNames, Sheets, Workbook } = workbook;
-  correctNumbers(workbook);
-  return SheetNames.filter((_, index) => !Workbook?.Sheets?.[index]?.Hidden).map((name) => sheetOf(name, Sheets[name]));
+/**
+ * The visible sheets of a workbook, or the one table of a CSV or TSV file.
+ * @param complete False for the start of a longer CSV or TSV file.
+ */
+export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string, complete = true): Promise<Sheet[]> {
+  const { SheetNames, Sheets, Workbook } = await workbookOf(bytes, extension, complete);
+  return SheetNames.filter((_, index) => !Workbook?.Sheets?.[index]?.Hidden)
+    .map((name) => sheetOf(name, Sheets[name]))
+    .map((sheet) => ({ ...sheet, complete: sheet.complete && complete }));
 }
 
-async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<WorkBook> {
+async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string, complete: boolean): Promise<WorkBook> {
   const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3;
   const isCompoundFile = bytes[0] === 0xd0 && bytes[1] === 0xcf;
-  if (isZip) return read(await uncompressedPackage(bytes), OPTIONS);
+  if (isZip)
+    return read(await uncompressedPackage(bytes, { 'xl/styles.xml': withFormats }), { ...OPTIONS, dateNF: SHORT_DATE });
   // A protected workbook of the newer formats is wrapped in a compound file.
   if (isCompoundFile && /^xls.$/.test(extension)) throw new PreviewFailure('protected');
-  if (isCompoundFile) return read(bytes, OPTIONS);
-  const text = decodeText(bytes);
+  if (isCompoundFile) return read(bytes, { ...OPTIONS, dateNF: SHORT_DATE });
+  const start = decodeText(bytes, complete);
+  const text = complete ? start : start.slice(0, start.lastIndexOf('\n') + 1);
   if (text.includes('\0') || /^(?:xls.|ods)$/.test(extension)) throw new Error('The file is no workbook');
   // Raw, so that "007" and long ids stay as they are written. Many systems export HTML tables as ".xls".
   return read(extension === 'xls' ? text : withSeparatorLine(text, extension), {
@@ -51,6 +68,23 @@ async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Pr
     type: 'string',
     raw: true,
   });
+}
+
+function withFormats(styles: string): string {
+  const added = Object.entries(UNWRITTEN_FORMATS).map(
+    ([id, code]) => `<numFmt numFmtId="${id}" formatCode="${code}"/>`,
+  );
+  // The workbook's own formats come later in the list, and so hold over these.
+  const list = /<numFmts[^>]*[^/]>/.test(styles)
+    ? styles.replace(/<numFmts[^>]*>/, `$&${added.join('')}`)
+    : styles.replace(/<styleSheet[^>]*>/, `$&<numFmts>${added.join('')}</numFmts>`);
+  return list.replace(/(?<=formatCode=")[^"]*/g, quotedWords);
+}
+
+/** Excel accepts a format such as "yyyy年m月d日" without quotation marks, but the library would show a bare number. */
+function quotedWords(code: string): string {
+  const parts = /&quot;.*?&quot;|\\.|\[[^\]]*\]|上午\/下午|[^\0-\x7f]+/g;
+  return code.replace(parts, (part) => (/^[^\0-\x7f]+$/.test(part) ? `&quot;${part}&quot;` : part));
 }
 
 /** Without this line the library guesses the format, and takes a first cell such as "ID" or "<a>" for another one. */
@@ -64,30 +98,6 @@ function withSeparatorLine(text: string, extension: string): string {
     .split(/[\r\n]/);
   const [separator] = [',', '\t', ';'].sort((a, b) => firstLine.split(b).length - firstLine.split(a).length);
   return `sep=${separator}\n${text}`;
-}
-
-/**
- * The library formats no number whose format contains an unknown character without quotes, such as "¥#,##0.00" or
- * "yyyy年m月d日". Excel shows these characters as they are, and programs that write workbooks seldom quote them.
- *
- * It also shows the standard date as "3/4/26". Excel shows it by the rules of the country, so the year goes first here.
- */
-function correctNumbers({ Sheets, Workbook }: WorkBook): void {
-  const options = { date1904: Workbook?.WBProps?.date1904 };
-  const cells = Object.values(Sheets).flatMap((sheet) => sheet['!data'] ?? []);
-  for (const cell of cells.flatMap((row: CellObject[] = []) => row)) {
-    if (cell?.t !== 'n') continue;
-    if (cell.w !== undefined) {
-      cell.w = cell.w.replace(SHORT_DATE, () => SSF.format('yyyy/m/d', cell.v, options));
-    } else if (cell.z) {
-      const format = String(cell.z).replace(FORMAT_PIECE, (piece, unknown) => (unknown ? `"${piece}"` : piece));
-      try {
-        cell.w = SSF.format(format, cell.v, options);
-      } catch {
-        // The plain value is shown.
-      }
-    }
-  }
 }
 
 function sheetOf(name: string, sheet: WorkSheet = {}): Sheet {
@@ -108,8 +118,16 @@ function cellOf(cell: CellObject | undefined): SheetCell {
   if (!cell) return { text: '' };
   // A program that writes a formula may not have calculated it.
   if (cell.t === 'z' || cell.v === undefined) return { text: cell.f ? `=${cell.f}` : '' };
-  const text = cell.w ?? String(cell.v);
+  const text = withInsertedPoint(cell) ?? cell.w ?? String(cell.v);
   return { text, numeric: cell.t === 'n' || NUMBER.test(text) };
+}
+
+/** The library shows a number of the wrong size. */
+function withInsertedPoint({ t, v, z }: CellObject): string | undefined {
+  const [, decimals = '', thousands = '', unit = ''] =
+    (t === 'n' && INSERTED_POINT.exec(String(z).split(';')[0] ?? '')) || [];
+  if (!decimals) return undefined;
+  return (Number(v) / 10 ** decimals.length / 1000 ** thousands.length).toFixed(decimals.length) + unit;
 }
 
 function merge(rows: Sheet['rows'], { s: start, e: end }: Range): void {

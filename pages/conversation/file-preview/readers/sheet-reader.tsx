@@ -9,19 +9,24 @@ import { PreviewNotice } from '../parts/preview-notice.tsx';
 import type { PreviewSource } from '../preview-source.ts';
 
 const ROWS_PER_STEP = 100;
+/** An export may have hundreds of megabytes, and its first rows are enough. */
+const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 const CELL = 'h-7 border-line border-r border-b px-2.5 py-1';
 const HEADING = `${CELL} sticky bg-surface-2 font-normal text-cap text-ink-3 select-none`;
 
 /** A large workbook takes seconds to parse, so a worker does it. */
 export async function read(source: PreviewSource) {
-  const bytes = await source.bytes();
+  const isText = source.extension === 'csv' || source.extension === 'tsv';
+  const { bytes, complete } = isText
+    ? await source.head(MAX_TEXT_BYTES)
+    : { bytes: await source.bytes(), complete: true };
   source.signal.throwIfAborted();
   const worker = new Worker(new URL('../formats/workbook-worker.ts', import.meta.url), { type: 'module' });
   const { data } = await new Promise<MessageEvent<WorkbookReply>>((resolve, reject) => {
     source.signal.addEventListener('abort', () => reject(source.signal.reason));
     worker.onmessage = resolve;
     worker.onerror = ({ message }) => reject(new Error(message));
-    worker.postMessage([bytes, source.extension], [bytes.buffer]);
+    worker.postMessage([bytes, source.extension, complete], [bytes.buffer]);
   }).finally(() => worker.terminate());
   if ('reason' in data) throw new PreviewFailure(data.reason, { cause: data.cause });
   if (data.sheets.every(({ rows }) => rows.length === 0)) throw new PreviewFailure('blank');

@@ -13,6 +13,8 @@ const MAX_SHOWN_LINES = 50_000;
 /** Only the blocks in view are laid out. */
 const LINES_PER_BLOCK = 200;
 const LINE_HEIGHT_PX = 20;
+/** The browser needs minutes for the layout of one long line in which Chinese and Latin text alternate. */
+const LINE_PIECE_CHARS = 4000;
 
 export async function read(source: PreviewSource) {
   const { bytes, complete } = await source.head(MAX_SHOWN_BYTES);
@@ -40,8 +42,31 @@ function linesOf(html: string): string[] {
       if (tag === '</span>') open.pop();
       else open.push(tag);
     }
-    return reopened + line + '</span>'.repeat(open.length);
+    return inPieces(reopened + line + '</span>'.repeat(open.length));
   });
+}
+
+/** Divides a long line into boxes, of which only those in view are laid out. Copied text has no breaks between them. */
+function inPieces(line: string): string {
+  if (line.length <= LINE_PIECE_CHARS) return line;
+  const pieces: string[] = [];
+  const open: string[] = [];
+  let piece = '';
+  let length = 0;
+  const finish = () => {
+    pieces.push(`<span class="text-preview-piece">${piece}${'</span>'.repeat(open.length)}</span>`);
+    piece = open.join('');
+    length = 0;
+  };
+  for (const [token] of line.matchAll(/<[^>]+>|&[^;]+;|[^<&]{1,500}/gu)) {
+    piece += token;
+    if (token === '</span>') open.pop();
+    else if (token.startsWith('<')) open.push(token);
+    else length += token.startsWith('&') ? 1 : token.length;
+    if (length >= LINE_PIECE_CHARS) finish();
+  }
+  if (length > 0) finish();
+  return pieces.join('');
 }
 
 function TextView({ lines, complete }: { lines: string[]; complete: boolean }) {

@@ -14,10 +14,21 @@ const STYLES = `${PAGED_STYLES}
 /** Word writes its bullets in private code points of symbol fonts, which most machines lack. */
 const BULLETS: Record<string, string> = { '\uF0B7': '•', '\uF0A7': '▪', '\uF06C': '●', '\uF06E': '■', '\uF0D8': '➢' };
 
+/**
+ * The frequent symbols of the same fonts within texts, by the last byte of their code. Without the font, a ticked box
+ * looks like an empty one.
+ */
+const SYMBOLS: Record<string, Record<number, string>> = {
+  Wingdings: { 111: '□', 113: '□', 168: '□', 251: '✗', 252: '✓', 253: '☒', 254: '☑', 223: '←', 224: '→' },
+  'Wingdings 2': { 42: '□', 163: '□', 79: '✗', 80: '✓', 82: '☑', 83: '☒', 84: '☒' },
+  Symbol: { 163: '≤', 176: '°', 177: '±', 179: '≥', 180: '×', 184: '÷', 185: '≠', 109: 'μ', 87: 'Ω' },
+};
+
 export async function read(source: PreviewSource) {
   const content = document.createElement('div');
   const options = { inWrapper: false, useBase64URL: true, renderAltChunks: false };
-  await renderAsync(await uncompressedPackage(await source.bytes()), content, content, options);
+  const file = await uncompressedPackage(await source.bytes(), { 'word/document.xml': withMovedTexts });
+  await renderAsync(file, content, content, options);
 
   const pages = [...content.querySelectorAll<HTMLElement>('section.docx')];
   if (!pages.some((page) => page.textContent.trim() || page.querySelector('img, svg, table'))) {
@@ -26,6 +37,7 @@ export async function read(source: PreviewSource) {
   for (const style of content.querySelectorAll('style')) {
     style.textContent = style.textContent.replace(/[\uF000-\uF0FF]/g, (symbol) => BULLETS[symbol] ?? '•');
   }
+  for (const text of content.querySelectorAll<HTMLElement>('[style*="font-family"]')) replaceSymbols(text);
   for (const box of content.querySelectorAll('foreignObject')) liftTextBox(box);
   for (const page of pages) page.style.width ||= `${A4_WIDTH_POINTS}pt`;
   const width = Math.max(...pages.map((page) => Number.parseFloat(page.style.width))) * PX_PER_POINT;
@@ -34,6 +46,17 @@ export async function read(source: PreviewSource) {
       {(scale) => <DocumentFrame title={source.name} content={content} styles={STYLES} scale={scale} />}
     </ZoomArea>
   );
+}
+
+/** A text that was moved while changes were tracked. The library shows it neither at its old place nor at the new one. */
+function withMovedTexts(xml: string): string {
+  return xml.replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins');
+}
+
+function replaceSymbols(element: HTMLElement): void {
+  const symbols = SYMBOLS[element.style.fontFamily.replace(/["']|,.*/g, '')];
+  if (!symbols || element.childElementCount > 0) return;
+  element.textContent = element.textContent.replace(/./gu, (symbol) => symbols[symbol.charCodeAt(0) & 0xff] ?? symbol);
 }
 
 /** The library puts a text box inside its shape, where SVG draws nothing, and leaves a shape without a colour black. */

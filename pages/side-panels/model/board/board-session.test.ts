@@ -1,3 +1,4 @@
+import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { expect, test, vi } from 'vitest';
 import { eventHub } from '../../../shell/host/event-hub.ts';
@@ -53,6 +54,17 @@ test('a newer revision is shown without being written back; so is a board that w
   disk.board = testBoard(1, [], 'board_2');
   await pass(1500);
   expect(view().baseBoard?.boardId).toBe('board_2');
+});
+
+test.for([
+  ['an older revision', testBoard(1, ['b'])],
+  ['another commit of the same revision', { ...testBoard(2, ['a']), commit: { id: 'other', recentOperationIds: [] } }],
+  ['a change of the file by hand', testBoard(2, ['b'])],
+])('the board follows %s', async ([, board]) => {
+  const { disk, view } = await openTestBoard(testBoard(2, ['a']));
+  disk.board = board as BoardDocument;
+  await pass(1500);
+  expect(view()).toMatchObject({ baseBoard: board, status: 'saved' });
 });
 
 test('a picture that is not ready when the board closes is reported then and when the board opens again', async () => {

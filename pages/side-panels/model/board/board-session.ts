@@ -263,7 +263,7 @@ export class BoardSession {
       // If a save came in between, the answer may be from that save. The next poll will show it.
       if (this.pollTimer === undefined || this.inflightSave || this.baseBoard !== base) return;
       this.polledStamp = stamp;
-      if (!isNewer(board, this.pendingExternalBoard ?? base)) return;
+      if (isSameState(board, this.pendingExternalBoard ?? base)) return;
       if (this.unsaved) {
         this.pendingExternalBoard = board;
         this.showConflict(i18n.t('halden.board.externalConflict'));
@@ -321,7 +321,12 @@ function codeOf(error: unknown): unknown {
   return error instanceof BoardRequestError ? fieldsOf(error.payload).code : undefined;
 }
 
-/** A board that was created anew under the same name starts again at revision 1. */
-function isNewer(board: BoardDocument, known: BoardDocument): boolean {
-  return board.boardId !== known.boardId || board.revision > known.revision;
+/**
+ * The revision alone does not tell: another git branch may have an older one, or another drawing with the same number.
+ * A replacement in all files of a project changes the elements without a commit.
+ */
+function isSameState(board: BoardDocument, known: BoardDocument): boolean {
+  const stateOf = ({ boardId, revision, commit, canvas }: BoardDocument) =>
+    JSON.stringify([boardId, revision, commit.id, canvas.document.elements]);
+  return stateOf(board) === stateOf(known);
 }

@@ -83,12 +83,44 @@ test('a failure that can pass keeps edit mode on, however often the user tries t
   answers.AutoSaveHtml = () => failure('ENOSPC');
   await mode.exitByToggle();
   await mode.exitByToggle();
-  expect(await mode.exitForReload()).toBe(false);
+  expect(await mode.exitForCommand('reload', TAB.id)).toBe(false);
   expect(view()).toMatchObject({ isEditing: true, editError: 'ENOSPC' });
   expect(toasts()).toEqual([]);
   answers.AutoSaveHtml = undefined;
   await vi.advanceTimersByTimeAsync(250);
   expect(view().editError).toBeNull();
+});
+
+test('edits that can never be saved do not hold up the other tabs', async () => {
+  const { mode, sent, answers, view } = await editing();
+  mode.hideTarget();
+  answers.AutoSaveHtml = () => failure(EDIT_FAILURES.changedOutside);
+  const other = { ...TAB, id: 'other' };
+  mode.follow({ ...SHOWN, activeTab: other, browserTabs: [TAB, other] });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([view().isEditing, toasts()]).toEqual([false, [EDIT_FAILURES.changedOutside]]);
+  expect(sent.slice(-2)).toEqual(['FinishElement', 'CancelPicker']);
+});
+
+test('edits that cannot be saved now are kept, are mentioned once, and do not stop the commands of other tabs', async () => {
+  const { mode, answers, view } = await editing();
+  mode.hideTarget();
+  answers.AutoSaveHtml = () => failure('ENOSPC');
+  const other = { ...TAB, id: 'other' };
+  const follow = async (url: string) => {
+    mode.follow({ ...SHOWN, activeTab: { ...other, url }, browserTabs: [TAB, other] });
+    await vi.advanceTimersByTimeAsync(250);
+  };
+  await follow('a');
+  expect(toasts()).toEqual(['ENOSPC']);
+  await vi.advanceTimersByTimeAsync(2000);
+  await follow('b');
+  expect([toasts(), view().isEditing]).toEqual([[], true]);
+  expect(await mode.exitForCommand('navigate', 'other')).toBe(true);
+  expect(await mode.exitForCommand('navigate', TAB.id)).toBe(false);
+  answers.AutoSaveHtml = undefined;
+  await follow('c');
+  expect(view().isEditing).toBe(false);
 });
 
 test('a failed first pick is reported once, and the second click on the toggle ends the edit mode', async () => {

@@ -28,6 +28,8 @@ interface ExitOptions {
   /** Ends without a last save. */
   discard?: boolean;
   notifyMain?: boolean;
+  /** The user has already been told why edit mode stays on. */
+  explained?: boolean;
 }
 
 /** One stay in edit mode. Its requests go to the tab and scope in which it began, and its answers count only while it lasts. */
@@ -43,6 +45,8 @@ interface EditContext {
   cannotSave: boolean;
   /** The toggle was pressed once although nothing can be saved. */
   exitRefused: boolean;
+  /** Its page is no longer the one shown, or belongs to the agent. */
+  isOver: boolean;
   announcedError: string | null;
 }
 
@@ -69,6 +73,7 @@ export class EditMode {
       pickFailure: null,
       cannotSave: false,
       exitRefused: false,
+      isOver: false,
       announcedError: null,
     };
     this.context = context;
@@ -101,10 +106,10 @@ export class EditMode {
   }
 
   /** False when edit mode stays on because the last save failed. */
-  async exitEditMode({ discard = false, notifyMain = true }: ExitOptions = {}): Promise<boolean> {
+  async exitEditMode({ discard = false, notifyMain = true, explained = false }: ExitOptions = {}): Promise<boolean> {
     const { context } = this;
     if (!context) return true;
-    if (!discard && !(await this.saveAll(context))) return this.context !== context;
+    if (!discard && !(await this.saveAll(context, explained))) return this.context !== context;
     if (!this.endEditContext(context) || !notifyMain) return true;
     // Edit mode is over whatever the page answers.
     const finished = Promise.allSettled([callHost('browser:editFinishElement', addressOf(context), SILENT)]);
@@ -120,26 +125,38 @@ export class EditMode {
     context.exitRefused = context.cannotSave;
   }
 
-  /** A reload is the way out of a file that has changed outside. */
-  exitForReload(): Promise<boolean> {
-    return this.exitEditMode({ discard: this.context?.cannotSave });
+  /** False when the tab has to keep its page, whose edits are not saved. */
+  async exitForCommand(action: string, tabId: string | null): Promise<boolean> {
+    const { context } = this;
+    if (context?.tabId !== tabId) return true;
+    // A reload is the way out of a file that has changed outside.
+    return this.exitEditMode({ discard: action === 'reload' && context?.cannotSave });
   }
 
   /** Leaves edit mode when its tab, page or session is no longer the one shown. */
   follow({ scope, browserVisible, activeTab, browserTabs }: EditSurroundings): void {
     const { context } = this;
     if (!context) return;
-    const isShown = browserVisible && activeTab?.id === context.tabId && activeTab.url === context.url;
+    const tabIsShown = browserVisible && activeTab?.id === context.tabId;
+    const isOver = !tabIsShown || activeTab.url !== context.url || activeTab.agentControlled;
     const tab = browserTabs.find(({ id }) => id === context.tabId);
     // After a crash or a failed load the edited document is gone, and no save can succeed.
     if (!isSameScope(scope, context.scope) || tab?.error) void this.exitEditMode({ discard: true });
     else if (!tab) void this.exitEditMode({ discard: true, notifyMain: false });
-    else if (!isShown || activeTab.agentControlled) void this.exitEditMode();
+    else if (isOver) void this.leavePage(context, tabIsShown);
+    context.isOver = isOver;
   }
 
   dispose(): void {
     const { context } = this;
     if (context && this.endEditContext(context, false)) void cancelPicker(context);
+  }
+
+  /** Runs at every change of the tabs until edit mode has ended. */
+  private async leavePage(context: EditContext, tabIsShown: boolean): Promise<void> {
+    const hasLeft = await this.exitEditMode({ explained: context.isOver });
+    // No later save can succeed. What the user has typed stays in the page.
+    if (!hasLeft && context.cannotSave && !tabIsShown) await this.exitEditMode({ discard: true });
   }
 
   private async pickNextElement(context: EditContext): Promise<void> {
@@ -160,10 +177,10 @@ export class EditMode {
   }
 
   /** A running save may have read the page before the last letters, so another save follows it. */
-  private async saveAll(context: EditContext): Promise<boolean> {
+  private async saveAll(context: EditContext, explained: boolean): Promise<boolean> {
     await Promise.all([context.queue, context.pendingSave]);
     // A refused exit is explained even when the user has seen its reason before.
-    context.announcedError = null;
+    if (!explained) context.announcedError = null;
     return this.autoSaveEdits(context);
   }
 

@@ -44,6 +44,7 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
       },
     },
     isListed: () => true,
+    isSignedOut: () => false,
     consentStore: new Map(),
     pages: { broadcastToWindows: (action, params) => void seen.events.push({ action, params }) },
     notifyFailure: (job, text) => void seen.notices.push(`${job.name}: ${text}`),

@@ -12,4 +12,8 @@ export const config: Translated<typeof zh> = {
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and try again.',
   jsonInvalid: 'JSON Invalid: {{msg}}',
   unsaved: 'Unsaved',
+  changedTitle: 'The configuration file has changed',
+  changedDescription:
+    'An agent or another program has changed .zarn/zarn.jsonc since it was loaded here. If you continue, your text replaces these changes, and they cannot be restored.',
+  replace: 'Replace',
 };

@@ -8,4 +8,8 @@ export const config = {
   folderMissing: '找不到项目文件夹 {{folder}}。请连接它所在的磁盘，或恢复文件夹的名称，然后重试。',
   jsonInvalid: 'JSON 无效: {{msg}}',
   unsaved: '未保存',
+  changedTitle: '配置文件已被修改',
+  changedDescription:
+    '加载后，.zarn/zarn.jsonc 已被 Agent 或其他程序修改。继续保存会用你的文本覆盖这些修改，且无法恢复。',
+  replace: '覆盖',
 } as const;

@@ -16,7 +16,13 @@ export const writeTool = defineTool({
     call.showPath(filePath);
     const place = await permitFile(scope, 'write', filePath);
     const before = textBeforeChange(place);
+    if (before !== null && scope.seenFiles.hasChanged(scope.sessionID, place.real)) {
+      throw new Error(
+        `${place.path} has been changed since you last read or wrote it, perhaps by the user. Read it again and keep these changes`,
+      );
+    }
     applyChange(scope, call, { place, before, after: content });
+    scope.seenFiles.note(scope.sessionID, place.real);
     return { output: `${before === null ? 'Created' : 'Replaced'} ${place.path}` };
   },
 });

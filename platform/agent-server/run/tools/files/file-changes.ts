@@ -37,6 +37,8 @@ export function textBeforeChange(place: Place): string | null {
 export function applyChange(scope: RunScope, call: ToolCall, { place, before, after }: Change): void {
   scope.workspaces.requireFolder(scope.workspace.id);
   requireFolder(scope.folder.run);
+  // A change of one place says nothing about the rest of the text.
+  const isKnown = !scope.seenFiles.hasChanged(scope.sessionID, place.real);
   if (after === null) rmSync(place.real);
   else if (before === null) replaceFile(place.real, after, NEW_FILE_MODE);
   else {
@@ -44,6 +46,7 @@ export function applyChange(scope: RunScope, call: ToolCall, { place, before, af
     replaceFile(place.real, after);
     chmodSync(place.real, mode);
   }
+  if (isKnown) scope.seenFiles.note(scope.sessionID, place.real);
 
   const file = place.path;
   for (const { sessionID, userMessageID } of scope.parent ? [scope, scope.parent] : [scope]) {

@@ -98,6 +98,26 @@ test('an edit changes exactly what it names, and keeps line ends, mode and link'
   expect(readdirSync(agent.path('.'))).toEqual(['.zarn', 'link', 'script']);
 });
 
+test('a file is not replaced as a whole after somebody else has changed it', async () => {
+  const agent = await startAgent({ files: { page: 'title\nfoot', other: 'old' } });
+  await agent.results(read('page'));
+  writeFileSync(agent.path('page'), "the user's title\nfoot");
+  const refusal = expect.stringContaining('has been changed since you last read');
+  expect(await agent.results(write('page', 'title\nnew foot'), edit('page', 'foot', 'new foot'))).toEqual([
+    refusal,
+    expect.stringContaining('Edited'),
+  ]);
+  // The edit has not shown the rest of the text to the model.
+  expect(await agent.results(write('page', 'title'))).toEqual([refusal]);
+  expect(readFileSync(agent.path('page'), 'utf8')).toBe("the user's title\nnew foot");
+
+  const replaced = expect.stringContaining('Replaced');
+  expect(await agent.results(read('page'), write('page', 'a'), write('page', 'b'), write('other', 'new'))).toEqual([
+    expect.stringContaining("the user's title"),
+    ...[replaced, replaced, replaced],
+  ]);
+});
+
 test('a patch asks once for each file, and changes all of them or none', async () => {
   const agent = await startAgent({ permission: { edit: 'ask' }, files: { a: 'one\r\n', b: 'gone\n' } });
   const change = ['--- a/a', '+++ b/a', '@@ -1 +1 @@', '-one', '+two', '--- /dev/null', '+++ b/new/c', '@@', '+made'];

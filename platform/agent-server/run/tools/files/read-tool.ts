@@ -31,6 +31,8 @@ export const readTool = defineTool({
     call.showPath(filePath);
     const place = await permitFile(scope, 'read', filePath);
     const { size } = statsOfPlainFile(place);
+    // Before the content is read: a change during the reading counts as unseen.
+    scope.seenFiles.note(scope.sessionID, place.real);
     const sample = await firstBytesOf(place.real, SAMPLE_BYTES);
     if (imageMimeOf(sample)) return readImage(scope, place);
     if (sample.includes(0) && !utf16Of(sample)) {

@@ -1,0 +1,28 @@
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
+
+/**
+ * Asks for more as long as the list does not fill a tall window, where it cannot be scrolled. Each content asks only
+ * once, because a failed load leaves it as it is.
+ */
+export function useFilledList(
+  listRef: RefObject<HTMLElement | null>,
+  content: readonly unknown[],
+  enabled: boolean,
+  onLoadMore: () => void,
+): void {
+  const loadMore = useEffectEvent(onLoadMore);
+  const asked = useRef<readonly unknown[]>(undefined);
+
+  useEffect(() => {
+    const list = listRef.current;
+    if (!list || !enabled || content.length === 0) return;
+    // It also reports the size at the beginning. A closed sidebar has none.
+    const observer = new ResizeObserver(() => {
+      if (list.clientHeight === 0 || list.scrollHeight > list.clientHeight || asked.current === content) return;
+      asked.current = content;
+      loadMore();
+    });
+    observer.observe(list);
+    return () => observer.disconnect();
+  }, [listRef, content, enabled]);
+}

@@ -1,0 +1,43 @@
+import { utils, write } from '@e965/xlsx';
+import { expect, test } from 'vitest';
+import { packageOf, partsOf } from './office-package.ts';
+import { readSheets } from './workbook.ts';
+
+const DAY = 9615;
+// Written before anything is read, because reading changes the formats that the library writes.
+const [newBook, oldBook] = (['xlsx', 'biff8'] as const).map((bookType) => {
+  const sheet = { A1: { t: 'n', v: DAY, z: 'm/d/yy' }, '!ref': 'A1' };
+  return new Uint8Array(write(utils.book_new(sheet, 'Sheet1'), { type: 'array', bookType }));
+});
+
+const shownIn = async (book: Uint8Array<ArrayBuffer>, extension: string) =>
+  (await readSheets(book, extension))[0]?.rows[0]?.[0]?.text;
+
+test.each([
+  ['the number 14', '14', '1926/4/28'],
+  ['the number 22', '22', '1926/4/28 0:00'],
+  ['the number 31', '31', '1926年4月28日'],
+  ['the number 57', '57', '1926年4月'],
+  ['a text without quotation marks', '200', '1926年4月28日', 'yyyy年m月d日'],
+  ['a currency sign', '200', '¥9,615.00', '¥#,##0.00'],
+  ['one for ten thousands', '200', '1.0万', '0!.0,&quot;万&quot;'],
+  ['another one for ten thousands', '200', '0.9615', '0\\.0000'],
+  ['a quoted text', '200', '4月', 'm&quot;月&quot;'],
+])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code = '') => {
+  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
+  const styles = new TextDecoder().decode(parts['xl/styles.xml']).replace('numFmtId="14"', `numFmtId="${id}"`);
+  const own = code ? styles.replace('</numFmts>', `<numFmt numFmtId="${id}" formatCode="${code}"/>$&`) : styles;
+  parts['xl/styles.xml'] = new TextEncoder().encode(own);
+  expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
+});
+
+test('a date in an old workbook has its century', async () => {
+  expect(await shownIn(oldBook as Uint8Array<ArrayBuffer>, 'xls')).toBe('1926/4/28');
+});
+
+test('the start of a long CSV file is shown without its last, cut row', async () => {
+  const start = new TextEncoder().encode('订单,客户\n1,张三\n2,李').slice(0, -1);
+  const [sheet] = await readSheets(start, 'csv', false);
+  expect(sheet?.rows.map(([, customer]) => customer?.text)).toEqual(['客户', '张三']);
+  expect(sheet?.complete).toBe(false);
+});
