@@ -115,6 +115,15 @@ it('shows every family of files, and loads a reader only with its first file', a
   await frame.locator('img').nth(1).waitFor();
   const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y;
   expect(await topOf('内部资料')).toBeGreaterThan((await topOf('华南与西南改善')) ?? Number.NaN);
+  const withDates = (xml: string) =>
+    xml.replace(/<c:cat>.*?<\/c:cat>/gs, (categories) =>
+      categories
+        .replace(/str(Ref|Cache)/g, 'num$1')
+        .replace('<c:ptCount', '<c:formatCode>mmm\\-yy</c:formatCode>$&')
+        .replace(/<c:v>[^<]*/g, '<c:v>46357'),
+    );
+  await show('dates.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': withDates }));
+  await frame.locator('.chart-node').getByText('2026-12').first().waitFor();
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();

@@ -53,6 +53,9 @@ function automationTemplates(t: Translate): AutomationTemplate[] {
     ['inbox-zero', 'inboxZero', Inbox, '30 17 * * 1-5', undefined],
     ['progress-tracking', 'progressTracking', CalendarCheck, '0 9,15,21 * * 1-5', 'progress/{{date}}.md'],
   ] as const;
+  // The host only lists a job's output path, so the prompt has to name it.
+  const promptOf = (prompt: string, path?: string) =>
+    path ? `${prompt}\n\n${t('halden.automations.templates.saveAs', { path })}` : prompt;
   return rows.map(([id, key, icon, cron, outputPath]) => ({
     id,
     icon,
@@ -60,7 +63,7 @@ function automationTemplates(t: Translate): AutomationTemplate[] {
     outputPath,
     name: t(`halden.automations.templates.${key}.name`),
     description: t(`halden.automations.templates.${key}.description`),
-    prompt: t(`halden.automations.templates.${key}.prompt`),
+    prompt: promptOf(t(`halden.automations.templates.${key}.prompt`), outputPath),
     cronDisplay: t(`halden.automations.templates.${key}.cronDisplay`),
     source: { type: 'template', templateId: id },
   }));

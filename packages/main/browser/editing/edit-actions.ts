@@ -58,8 +58,10 @@ export function registerEditActions(actions: ActionDispatcher, { scopes, control
   }
 
   serve('browser:editEligibility', async (params): Promise<EditEligibility> => {
-    const { tab, url, workspacePath } = resolveBrowserTab(scopes, params);
+    const { tab, url, workspacePath, webContents } = resolveBrowserTab(scopes, params);
     if (tab.agentControlled) return { editable: false, reason: 'agent-controlled' };
+    // A new tab is listed before its page exists. The panel asks again once the page has loaded.
+    if (!webContents) return UNAVAILABLE;
     return controller.eligibility(url, workspacePath);
   });
   serve('browser:editPickElement', (params) => {

@@ -32,7 +32,10 @@ async function editing(content: string | Buffer) {
   await view.loadUrl(pathToFileURL(file).href);
   await view.debugger.attach('1.3');
   const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
-  const manager = { getTabSummary: (id: string) => (id === 'tab' ? tab : null), getTabWebContents: () => view };
+  const manager = {
+    getTabSummary: (id: string) => (id === 'tab' ? tab : null),
+    getTabWebContents: (): typeof view | null => view,
+  };
   const actions = new ActionDispatcher();
   const scopes = { resolveScopeViewManager: () => manager };
   registerEditActions(actions, { scopes, controller: new EditModeController(), log: { warn: () => {} } });
@@ -61,6 +64,7 @@ async function editing(content: string | Buffer) {
     file,
     view,
     tab,
+    manager,
     ask,
     click,
     startPick,
@@ -278,7 +282,11 @@ test('every kind of edit reaches the page or says why not, and a revert takes th
 });
 
 test('edits are refused without a session, in another session, under the agent and on another page', async () => {
-  const { view, tab, file, ask, pick } = await editing(documentOf('<p>text</p>'));
+  const { view, tab, manager, file, ask, pick } = await editing(documentOf('<p>text</p>'));
+  manager.getTabWebContents = () => null;
+  expect((await ask('Eligibility')).data).toEqual({ editable: false, reason: 'unavailable' });
+  manager.getTabWebContents = () => view;
+  expect((await ask('Eligibility')).data).toMatchObject({ editable: true });
   expect((await ask('FinishElement')).msg).toBe('Edit session has expired');
   await pick('p');
   expect((await ask('SaveHtml', { sessionId: 'other' })).msg).toBe('Browser tab does not belong to this session');

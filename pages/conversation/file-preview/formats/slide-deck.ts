@@ -6,6 +6,8 @@ const PRESENTATION = 'ppt/presentation.xml';
 const PICTURE = `<p:pic xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"><p:nvPicPr><p:cNvPr id="0" name=""/>
   <p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill/><p:spPr/></p:pic>`;
 const RELATIONSHIPS = 'ppt/_rels/presentation.xml.rels';
+const DAYS_FROM_1900_TO_1970 = 25_569;
+const DAY_MS = 86_400_000;
 
 export interface SlideDeck {
   bytes: Uint8Array;
@@ -35,7 +37,7 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     xml.includes('<p:defaultTextStyle') ? xml : xml.replace('</p:presentation>', '<p:defaultTextStyle/>$&'),
   );
   for (const name of Object.keys(parts))
-    if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, withPlainCategories);
+    if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, (chart) => withDates(withPlainCategories(chart)));
 
   const targets = new Map(
     elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
@@ -104,6 +106,20 @@ function pictureIn(shapeProperties: Element): Element {
     else picture.querySelector('spPr')?.append(part.cloneNode(true));
   }
   return picture;
+}
+
+/** The library shows the categories of a chart as they are stored, and dates are stored as days since 1900. */
+function withDates(chart: string): string {
+  return chart.replace(/<c:cat>\s*<c:numRef>.*?<\/c:cat>/gs, (categories) => {
+    const [, code = ''] = /<c:formatCode>([^<]*)/.exec(categories) ?? [];
+    const format = code.replace(/"[^"]*"|&quot;.*?&quot;|\\.|\[[^\]]*\]/g, '');
+    if (!/[yd]|mmm/i.test(format)) return categories;
+    const length = /d/i.test(format) ? 'YYYY-MM-DD'.length : 'YYYY-MM'.length;
+    const dateOf = (days: string) => new Date((Number(days) - DAYS_FROM_1900_TO_1970) * DAY_MS);
+    return categories.replace(/(?<=<c:v>)\d{1,6}(?:\.\d+)?(?=<)/g, (days) =>
+      dateOf(days).toISOString().slice(0, length),
+    );
+  });
 }
 
 function placeOf(placeholder: Element | null | undefined, [layout = [], master = []]: Element[][]) {

@@ -109,6 +109,8 @@ export const automations: Translated<typeof zh> = {
     },
   },
   templates: {
+    saveAs:
+      'Save the result in {{path}}. Fill in the date (YYYY-MM-DD) or the week (such as 2026-W17) by the system clock, and append to the file if it exists.',
     dailyPlan: {
       name: 'Daily Plan',
       description: 'Generate daily plan at 8:30 AM on weekdays',

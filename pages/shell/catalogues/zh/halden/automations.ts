@@ -106,6 +106,8 @@ export const automations = {
     },
   },
   templates: {
+    saveAs:
+      '把结果保存到 {{path}}，其中的日期（YYYY-MM-DD）或周数（如 2026-W17）按系统时间填写；文件已存在时，在末尾追加。',
     dailyPlan: {
       name: '每日规划',
       description: '工作日早上8:30生成当日计划',
