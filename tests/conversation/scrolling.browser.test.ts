@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
@@ -274,6 +276,34 @@ it('opens a long session at its end, renders the rest without moving, and finds 
   earlier.open();
   await view.main.getByText('1/1').waitFor();
   await view.main.locator('[data-search-active]').waitFor();
+});
+
+it('stays at the end of an opened session while the pictures in its last answer load', async () => {
+  const { home, page, view, work, workspace } = await userWithScriptedModel();
+  const picture = join(workspace.path, 'chart.svg');
+  writeFileSync(
+    picture,
+    '<svg xmlns="http://www.w3.org/2000/svg" width="900" height="600"><rect width="900" height="600" fill="teal"/></svg>',
+  );
+  const parts = Array.from(
+    { length: 4 },
+    (_, n) => `${wrapped(`Part ${n}`, 6)}\n\n![Chart](${picture})\n\n${wrapped(`Rest ${n}`, 6)}\n\n`,
+  );
+  storeSession(home, workspace, 'Charts', [{ prompt: 'Draw', answer: `${parts.join('')}All drawn.` }]);
+  await work.reload();
+  await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+  await work.resize(1100, 800);
+  const list = geometryOf(page);
+  // Whatever measures the page at this moment lets the browser scroll before any ResizeObserver runs.
+  await page.evaluate(`addEventListener('load', () => ${LIST}.scrollHeight, true)`);
+  await view.open('Charts');
+  await view.says('All drawn.');
+  await page.waitForFunction(`(() => {
+    const pictures = [...document.querySelectorAll('[data-message-list] img[alt="Chart"]')];
+    return pictures.length === 4 && pictures.every((each) => each.naturalHeight > 0);
+  })()`);
+  await list.rests();
+  await list.reachesEnd();
 });
 
 it('finds any place in an answer that is much longer than the window', async () => {

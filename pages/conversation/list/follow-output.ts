@@ -1,5 +1,10 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
-import { isScrollingIntoView, scrollIntoListView, USER_INPUTS } from '../model/scroll-into-view.ts';
+import {
+  isScrollingIntoView,
+  scrollIntoListView,
+  stopScrollingIntoView,
+  USER_INPUTS,
+} from '../model/scroll-into-view.ts';
 import { ReaderPlace } from './reader-place.ts';
 
 const AT_BOTTOM_PX = 80;
@@ -36,6 +41,8 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     const onScroll = () => {
       // The scroll event of our own scrolling comes a frame later, when the content may have grown again.
       if (container.scrollTop === heldPosition || place.isRestored || place.isResized || place.isCutShort) return;
+      // The browser has moved the list because a picture above has loaded. The observer then scrolls to the end again.
+      if (state.holdsEnd && state.follows && place.hasNewContent && !isScrollingIntoView(container)) return;
       heldPosition = undefined;
       place.remember();
       state.follows = measure();
@@ -87,8 +94,10 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
       const distance = Math.min(distanceToEnd(container), distanceToMiddle(container));
       if (isReadFromBeginning(container)) state.follows = false;
       // Not smoothly: until such a scroll ends, it would also follow an answer that grows meanwhile, past its beginning.
-      else if (distance > 0) container.scrollTop += distance;
-      else scrollToBottom();
+      else if (distance > 0) {
+        stopScrollingIntoView(container);
+        container.scrollTop += distance;
+      } else scrollToBottom();
     }
     state.mounted = true;
     // biome-ignore lint/correctness/useExhaustiveDependencies: the caller says what may scroll

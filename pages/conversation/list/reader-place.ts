@@ -50,6 +50,11 @@ export class ReaderPlace {
     return this.list.clientWidth !== this.width || this.list.clientHeight !== this.height;
   }
 
+  /** Whether the content has a new height that `restore` and `remember` have not seen yet. */
+  get hasNewContent(): boolean {
+    return this.list.scrollHeight !== this.contentHeight;
+  }
+
   /** Whether content has gone, and the browser has moved the list because its old position no longer exists. */
   get isCutShort(): boolean {
     const { scrollTop, scrollHeight, clientHeight } = this.list;

@@ -10,6 +10,11 @@ export function isScrollingIntoView(list: Element): boolean {
   return scrollsUnderWay.get(list)?.signal.aborted === false;
 }
 
+/** Call this before another way of scrolling. Otherwise the list would still be corrected to the earlier target. */
+export function stopScrollingIntoView(list: Element): void {
+  scrollsUnderWay.get(list)?.abort();
+}
+
 /**
  * Scrolls to an element of the message list. The heights of blocks are estimates until they come into view, so the first
  * scroll may miss: it is corrected until the element stays in place, the user steps in or another scroll begins.
@@ -19,7 +24,7 @@ export function scrollIntoListView(target: Element, block: ScrollLogicalPosition
   const container = target.closest('[data-message-list]');
   if (!container) return;
 
-  scrollsUnderWay.get(container)?.abort();
+  stopScrollingIntoView(container);
   const scroll = new AbortController();
   scrollsUnderWay.set(container, scroll);
   const { signal } = scroll;
