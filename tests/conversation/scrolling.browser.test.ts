@@ -123,6 +123,55 @@ it('moves a new prompt to the top, follows new messages, and does not move a use
   end.open();
 });
 
+it('shows the beginning of an answer that follows a question in an opened session, or many steps', async () => {
+  const { page, model, view, work } = await userWithScriptedModel();
+  await work.resize(1100, 800);
+  const list = geometryOf(page);
+  // The steps above the answer close at the end of the run, so it may stand higher than in the middle.
+  const beginsInUpperHalf = (text: string) =>
+    page.waitForFunction(`(() => {
+      const paragraph = [...document.querySelectorAll('[data-message-list] p')].find((each) => each.textContent === '${text}');
+      const { top, height } = ${LIST}.getBoundingClientRect();
+      const distance = paragraph?.getBoundingClientRect().top - top;
+      return distance > 0 && distance < height / 2 + 5;
+    })()`);
+
+  const options = [{ label: 'First' }, { label: 'Second' }];
+  const answering = gate();
+  model.reply(paragraphs('Earlier'));
+  await view.start('Plan');
+  await view.says('Earlier 39.');
+  await view.idle();
+  model.reply(
+    [{ call: 'question', input: { questions: [{ question: 'Which?', options, custom: false }] } }],
+    [{ text: 'Chosen.\n\n' }, answering, { text: paragraphs('Choice') }],
+  );
+  await view.send('Choose');
+  await view.main.getByText('Which?').last().waitFor();
+  await view.button('新会话').click();
+  await view.open('Plan');
+  await view.main.getByText('Second').last().click();
+  await view.says('Chosen.');
+  answering.open();
+  await view.says('Choice 39.');
+  await view.idle();
+  await list.rests();
+  await beginsInUpperHalf('Chosen.');
+
+  const look = { call: 'todoread', input: {} };
+  const end = gate();
+  const steps = Array.from({ length: 20 }, (_, n) => [{ text: `Step ${n}.` }, look]);
+  model.reply(...steps, [{ text: paragraphs('Result') }, end]);
+  await view.send('Look');
+  await view.says('Result 39.');
+  await list.rests();
+  await beginsInUpperHalf('Result 0.');
+  end.open();
+  await view.idle();
+  await list.rests();
+  await beginsInUpperHalf('Result 0.');
+});
+
 it('opens a new session at its prompt, also when the whole answer is there before the list', async () => {
   const { page, model, view, stored } = await userWithScriptedModel();
   const list = geometryOf(page);

@@ -148,7 +148,7 @@ it('gives the keys to a question that comes before its prompt has left the compo
   await view.says('Answer: Second');
 });
 
-it('remembers "always" also for a sub-agent, whose own session cannot be written to', async () => {
+it('answers a sub-agent\'s requests in the session that called it, and remembers "always" there', async () => {
   const { model, view, work } = await userWithScriptedModel();
   const running = (command: string) => [{ call: 'bash', input: { command } }];
   const task = { description: 'Helper', prompt: 'Help out', agent: 'general' };
@@ -157,7 +157,13 @@ it('remembers "always" also for a sub-agent, whose own session cannot be written
     [{ call: 'task', input: task }],
     running('touch a'),
     running('touch b'),
-    'Helped.',
+    [
+      {
+        call: 'question',
+        input: { questions: [{ question: 'Both?', options: [{ label: 'Both files' }], custom: false }] },
+      },
+    ],
+    ({ results }) => `Helped. ${results}`,
     'All done.',
   );
   await view.start('Delegate');
@@ -165,10 +171,11 @@ it('remembers "always" also for a sub-agent, whose own session cannot be written
   await view.button('始终允许').click();
   await view.main.getByRole('region', { name: '权限请求' }).getByText('touch b').waitFor();
   await view.button('允许一次').click();
+  await view.main.getByRole('region', { name: 'Agent 提问' }).getByText('Both files').click();
   await view.says('All done.');
 
   await work.sidebar.getByRole('button', { name: '展开子会话' }).click();
   await view.sessionRow('Helper').click();
-  await view.says('Helped.');
+  await view.says('Answer: Both files');
   expect(await view.editor.count()).toBe(0);
 });

@@ -117,6 +117,21 @@ it('keeps queue and drafts over a reload and a restart, and sends the queue when
   expect(model.calls.map(({ prompts }) => prompts.at(-1))).toEqual(['Long', 'one']);
 });
 
+it('puts a half-written answer into the composer when the question has ended with the program', async () => {
+  const { page, program, start, model, view } = await userWithScriptedModel();
+  model.reply([{ call: 'question', input: { questions: [{ question: 'Which?', options: [{ label: 'First' }] }] } }]);
+  await view.start('Ask me');
+  await view.main.getByRole('region', { name: 'Agent 提问' }).getByRole('textbox').fill('Neither, because');
+  await expect.poll(() => page.evaluate('Object.values(localStorage).join()')).toContain('Neither');
+
+  await program.stop();
+  const { page: next } = (await start()).program;
+  const [again, text] = [new ConversationView(next), await ComposerView.of(next)];
+  await next.getByRole('complementary').getByRole('button', { name: /任务$/, expanded: false }).click();
+  await again.open('Ask me');
+  await expect.poll(() => text.content()).toBe('Neither, because');
+});
+
 it('leaves what is typed right after the first prompt of a task in the field of its session', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const composer = await ComposerView.of(page);

@@ -61,6 +61,13 @@ it('creates, renames and removes projects, and never changes their files', async
   await sidebar.createProject('Again', existing);
   await sidebar.expectProjects([report, { name: 'Again', path: existing }]);
   await sidebar.expectSessions(existingId, ['Review']);
+
+  // The folder is a project already: it is opened under the name that it has.
+  await sidebar.workspaceRow(madeId).click();
+  await sidebar.createProject('Twice', existing);
+  await sidebar.dialog.waitFor({ state: 'detached' });
+  await sidebar.workspaceRow(existingId).and(page.locator('[aria-current="true"]')).waitFor();
+  await sidebar.expectProjects([report, { name: 'Again', path: existing }]);
 });
 
 it('explains in the dialog why a project is refused, and leaves nothing behind', async () => {

@@ -1,12 +1,12 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
-import { scrollIntoListView, USER_INPUTS } from '../model/scroll-into-view.ts';
+import { isScrollingIntoView, scrollIntoListView, USER_INPUTS } from '../model/scroll-into-view.ts';
 import { ReaderPlace } from './reader-place.ts';
 
 const AT_BOTTOM_PX = 80;
 
 /**
  * Scrolls to the end whenever a trigger changes, unless the user has scrolled away from it or reads a long answer from
- * its beginning.
+ * its beginning. A text that begins in the lower half moves up while it grows, but never past the middle.
  *
  * @param opensAtRest Nothing is streaming when the list mounts. The end then stays in view while formulas, diagrams and
  * pictures take their final size, until a trigger changes or the user acts.
@@ -15,7 +15,7 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
   const containerRef = useRef<HTMLDivElement>(null);
   const endRef = useRef<HTMLDivElement>(null);
   const [isAtBottom, setIsAtBottom] = useState(true);
-  const state = useRef({ mounted: false, follows: true, holdsEnd: opensAtRest }).current;
+  const state = useRef({ mounted: false, follows: true, holdsEnd: opensAtRest, followsText: true }).current;
 
   const scrollToBottom = useCallback((smooth = true) => {
     // "nearest" does not scroll while the end is visible, as it is below a prompt at the top.
@@ -27,7 +27,7 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     const column = endRef.current?.parentElement;
     if (!container || !column) return;
     const place = new ReaderPlace(container);
-    const measure = () => container.scrollHeight - container.scrollTop - container.clientHeight < AT_BOTTOM_PX;
+    const measure = () => distanceToEnd(container) < AT_BOTTOM_PX;
     let heldPosition: number | undefined;
     const holdEnd = () => {
       container.scrollTop = container.scrollHeight;
@@ -35,7 +35,7 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     };
     const onScroll = () => {
       // The scroll event of our own scrolling comes a frame later, when the content may have grown again.
-      if (container.scrollTop === heldPosition || place.isRestored || place.isResized) return;
+      if (container.scrollTop === heldPosition || place.isRestored || place.isResized || place.isCutShort) return;
       heldPosition = undefined;
       place.remember();
       state.follows = measure();
@@ -43,6 +43,14 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     };
     const release = () => {
       state.holdsEnd = false;
+      state.followsText = false;
+    };
+    const followText = () => {
+      const distance = Math.min(distanceToEnd(container), distanceToMiddle(container));
+      if (distance < 1 || isScrollingIntoView(container)) return;
+      container.scrollTop += distance;
+      heldPosition = container.scrollTop;
+      place.remember();
     };
     // Growing content does not end the following, but it shows the button to the end.
     const observer = new ResizeObserver(() => {
@@ -50,8 +58,9 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
         holdEnd();
         place.remember();
       } else {
-        if (state.follows && !measure() && isReadFromBeginning(container)) state.follows = false;
         place.restore();
+        if (state.follows && state.followsText) followText();
+        if (state.follows && !measure() && isReadFromBeginning(container)) state.follows = false;
       }
       setIsAtBottom(measure());
     });
@@ -72,10 +81,13 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
   useLayoutEffect(() => {
     if (state.mounted) {
       state.holdsEnd = false;
-      // A scroll that has nothing to do would still go on for some frames, and reach an answer that grows meanwhile.
+      state.followsText = true;
       const container = containerRef.current;
       if (!container || !state.follows || isInView(endRef.current, container)) return;
+      const distance = Math.min(distanceToEnd(container), distanceToMiddle(container));
       if (isReadFromBeginning(container)) state.follows = false;
+      // Not smoothly: until such a scroll ends, it would also follow an answer that grows meanwhile, past its beginning.
+      else if (distance > 0) container.scrollTop += distance;
       else scrollToBottom();
     }
     state.mounted = true;
@@ -85,20 +97,30 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
   return { containerRef, endRef, scrollToBottom, isAtBottom };
 }
 
+function distanceToEnd(list: Element): number {
+  return list.scrollHeight - list.scrollTop - list.clientHeight;
+}
+
+/** How far the last text can move up until it begins in the middle. */
+function distanceToMiddle(list: Element): number {
+  const { top, bottom } = list.getBoundingClientRect();
+  const text = lastInList(list, '.markdown-view')?.getBoundingClientRect();
+  return text ? Math.max(0, text.top - (top + bottom) / 2) : 0;
+}
+
 function isInView(end: Element | null, list: Element): boolean {
   return !end || end.getBoundingClientRect().bottom <= list.getBoundingClientRect().bottom + 1;
 }
 
 /**
- * Whether the list still stands about where the last prompt was put when it was sent, and a text that begins in the
- * window has outgrown it. Steps that have outgrown it are not read line by line, so the list goes on following them.
+ * Whether a text that has outgrown the window begins in its upper half. Steps that have outgrown it are not read line by
+ * line, so the list goes on following them.
  */
 function isReadFromBeginning(list: Element): boolean {
   const { top, bottom } = list.getBoundingClientRect();
-  const prompt = lastInList(list, '[data-prompt]')?.getBoundingClientRect();
-  if (!prompt || prompt.top < top - AT_BOTTOM_PX) return false;
   const text = lastInList(list, '.markdown-view')?.getBoundingClientRect();
-  return text !== undefined && text.top < bottom && text.bottom > bottom + AT_BOTTOM_PX;
+  if (!text || text.bottom < bottom + AT_BOTTOM_PX) return false;
+  return text.top >= top && text.top <= (top + bottom) / 2 + 1;
 }
 
 /** Searches from the end, because a search through a long session takes milliseconds. */

@@ -2,6 +2,8 @@ import { isScrollingIntoView } from '../model/scroll-into-view.ts';
 
 /** The lines above may be covered by the bar of the current prompt. */
 const READING_LINE_PX = 48;
+/** How far down in the window the text is that stays in place when the text at the reading line disappears. */
+const SECOND_LINE_SHARE = 0.75;
 /** So many characters include a visible one. */
 const PROBE_LENGTH = 20;
 /** Up to this distance from its end, a list counts as scrolled to the end when it gets another width. */
@@ -20,12 +22,15 @@ interface Point {
  */
 export class ReaderPlace {
   private point: Point | undefined;
+  private secondPoint: Point | undefined;
   /** From the list's top edge, as it is now. */
   private top = 0;
+  private secondTop = 0;
   private distanceToEnd = 0;
   private width = 0;
   private height = 0;
   private position = 0;
+  private contentHeight = 0;
   private restored = Number.NaN;
   /** As it was after the last scrolling. A list that gets its old height back also shows the same text again. */
   private chosen = { top: 0, height: 0 };
@@ -45,10 +50,19 @@ export class ReaderPlace {
     return this.list.clientWidth !== this.width || this.list.clientHeight !== this.height;
   }
 
+  /** Whether content has gone, and the browser has moved the list because its old position no longer exists. */
+  get isCutShort(): boolean {
+    const { scrollTop, scrollHeight, clientHeight } = this.list;
+    return (
+      scrollTop < this.position && scrollHeight < this.contentHeight && scrollTop + clientHeight > scrollHeight - 1
+    );
+  }
+
   /** Call this for every scroll event that comes neither from `restore` nor before it. */
   remember(): void {
     this.restored = Number.NaN;
-    this.point = this.pointAtReadingLine() ?? this.point;
+    this.point = this.pointAt(READING_LINE_PX) ?? this.point;
+    this.secondPoint = this.pointAt(this.list.clientHeight * SECOND_LINE_SHARE);
     this.measure();
     this.chosen = { top: this.top, height: this.height };
   }
@@ -62,7 +76,15 @@ export class ReaderPlace {
     const hasNewWidth = clientWidth !== this.width;
     const { isResized } = this;
     const top = topOf(this.point, list);
-    if (top === undefined || isScrollingIntoView(list) || !(isResized || list.scrollTop === this.position)) {
+    const isScrolled = list.scrollTop !== this.position && !this.isCutShort;
+    if (top === undefined && !isResized && !isScrolled && !isScrollingIntoView(list)) {
+      // The steps of a run close when it ends, and its answer stays where it is.
+      list.scrollTop += (topOf(this.secondPoint, list) ?? this.secondTop) - this.secondTop;
+      this.remember();
+      this.restored = list.scrollTop;
+      return;
+    }
+    if (top === undefined || isScrollingIntoView(list) || (isScrolled && !isResized)) {
       this.remember();
       return;
     }
@@ -84,13 +106,15 @@ export class ReaderPlace {
     this.width = list.clientWidth;
     this.height = list.clientHeight;
     this.position = list.scrollTop;
+    this.contentHeight = list.scrollHeight;
     this.distanceToEnd = list.scrollHeight - list.scrollTop - list.clientHeight;
     this.top = topOf(this.point, list) ?? 0;
+    this.secondTop = topOf(this.secondPoint, list) ?? 0;
   }
 
-  private pointAtReadingLine(): Point | undefined {
+  private pointAt(distance: number): Point | undefined {
     const { left, top, width } = this.list.getBoundingClientRect();
-    const caret = document.caretPositionFromPoint(left + width / 2, top + READING_LINE_PX);
+    const caret = document.caretPositionFromPoint(left + width / 2, top + distance);
     if (!caret || !this.list.contains(caret.offsetNode)) return undefined;
     return { node: caret.offsetNode, offset: caret.offset };
   }

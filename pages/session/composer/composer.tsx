@@ -47,7 +47,10 @@ const VOICE_TEXTS = {
 
 const TOOLBAR_GROUP = 'flex shrink-0 items-center gap-0.5 [zoom:var(--toolbar-scale,1)]';
 
-export type ComposerHandle = Pick<MentionEditorHandle, 'focus'>;
+export interface ComposerHandle extends Pick<MentionEditorHandle, 'focus'> {
+  /** Adds lines to the draft, and stores it at once. They are only taken when there is an editor for them. */
+  addLines(take: () => string): void;
+}
 
 export interface ComposerProps extends EditorSources, AgentChoice {
   ref?: Ref<ComposerHandle>;
@@ -89,7 +92,8 @@ export interface ComposerProps extends EditorSources, AgentChoice {
 
 /** The box in which a prompt is written and sent. Memoised, because its owner renders with every streamed token. */
 export const Composer = memo(function Composer(props: ComposerProps) {
-  const { busy = false, disabled = false, warming = false, showWorkspaceSelector = true, workspaceSelection } = props;
+  const { busy = false, disabled = false, warming = false, showWorkspaceSelector = true } = props;
+  const { workspaceSelection, drafts } = props;
   const { t } = useTranslation();
   const store = useHaldenStore();
   const [selectedWsId, selectedSessionId] = useHalden(
@@ -103,7 +107,19 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     draft.current = handle ?? draft.current;
   }, []);
   const recording = useRef(false);
-  useImperativeHandle(props.ref, () => ({ focus: () => editor.current?.focus() }), []);
+  useImperativeHandle(
+    props.ref,
+    () => ({
+      focus: () => editor.current?.focus(),
+      addLines(take) {
+        const text = editor.current && take();
+        if (!text) return;
+        editor.current?.insertText(editor.current.getText().trim() ? `\n${text}` : text);
+        drafts.storeNow();
+      },
+    }),
+    [drafts],
+  );
   const fileInput = useRef<HTMLInputElement>(null);
   const imageInput = useRef<HTMLInputElement>(null);
   const sending = useRef(false);

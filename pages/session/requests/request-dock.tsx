@@ -10,6 +10,7 @@ interface RequestDockProps {
   permission: PendingPermission | null;
   question: PendingQuestion | null;
   replies: Pick<RuntimeOperations, 'replyPermission' | 'replyQuestion' | 'rejectQuestion'>;
+  sessionId?: string | null;
   /** The conversation is on screen. */
   visible: boolean;
   /** How many prompts have left the composer. A request may come before its prompt has. */
@@ -27,7 +28,7 @@ interface RequestDockProps {
  * them. A covered composer stays mounted, so that the user can finish typing, but the Tab key skips its buttons.
  */
 export function RequestDock(props: RequestDockProps) {
-  const { permission, question, replies, visible, sentPrompts, onStop, onFocusComposer, children } = props;
+  const { permission, question, replies, sessionId, visible, sentPrompts, onStop, onFocusComposer, children } = props;
   const dock = useRef<HTMLDivElement>(null);
   const requestId = permission?.id ?? question?.id;
   const hadRequest = useRef(false);
@@ -64,6 +65,7 @@ export function RequestDock(props: RequestDockProps) {
         <FloatingQuestionBar
           question={question}
           active={visible && !permission}
+          sessionId={sessionId}
           onReply={(answers) => replies.replyQuestion(question.id, answers, question.sessionID)}
           onClose={() => replies.rejectQuestion(question.id, question.sessionID)}
         />

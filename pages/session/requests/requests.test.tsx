@@ -10,6 +10,7 @@ import { installTestHost } from '../../shell/testing/test-host.ts';
 import { PermissionModal } from './permission-prompt.tsx';
 import { describePermission } from './permission-types.ts';
 import { FloatingQuestionBar } from './question-bar.tsx';
+import { takeUnansweredTexts } from './use-question-form.ts';
 
 afterEach(cleanup);
 
@@ -98,6 +99,7 @@ describe('a question', () => {
         <FloatingQuestionBar
           question={{ id: 'que_1', questions: questions.map((each) => ({ question: 'Which?', options, ...each })) }}
           active={active}
+          sessionId="ses_1"
           {...answers}
         />
       </>
@@ -162,8 +164,14 @@ describe('a question', () => {
     await userEvent.click(button('提交'));
     expect(onReply.mock.calls).toEqual([[[['B'], ['by month']]]]);
     leaveAnswered();
+    expect(takeUnansweredTexts('ses_1')).toBe('');
     ask(questions);
     expect(button('B').getAttribute('aria-pressed')).toBe('false');
+
+    await userEvent.click(button('B'));
+    await userEvent.click(screen.getByText('下一题'));
+    await userEvent.type(screen.getByRole('textbox'), 'by week');
+    expect(['ses_2', 'ses_1', 'ses_1'].map(takeUnansweredTexts)).toEqual(['', 'by week', '']);
     forgetUnsentTexts();
   });
 

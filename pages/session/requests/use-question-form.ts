@@ -2,7 +2,7 @@ import type { Question } from '@velmor/shared/agent-server/question';
 import { isRecord } from '@velmor/shared/is-record';
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
-import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
+import { readUnsentText, readUnsentTexts, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 
 /** Long enough to see the option as chosen before the next sub-question replaces it. */
 const PICK_DELAY_MS = 150;
@@ -21,6 +21,8 @@ const ANSWERS = 'answers.';
 const EMPTY: Entry = { selection: [], freeText: '', highlight: 0 };
 
 interface FormState {
+  /** The session that shows the question. */
+  sessionId?: string | null;
   /** The sub-question on show. */
   index: number;
   /** One for each sub-question. */
@@ -28,6 +30,8 @@ interface FormState {
 }
 
 export interface QuestionAnswers {
+  /** The session that gets back the texts of a question that ends without an answer. */
+  sessionId?: string | null;
   /** Sends one list of texts for each sub-question. */
   onReply(answers: string[][]): Promise<void>;
   /** Rejects the question. */
@@ -41,8 +45,10 @@ export type QuestionForm = ReturnType<typeof useQuestionForm>;
  * back and forth between them. What was entered is kept under the request's key, because the form goes when another
  * session is shown.
  */
-export function useQuestionForm(key: string, questions: Question[], { onReply, onClose }: QuestionAnswers) {
-  const [state, setState] = useState(() => readState(key) ?? { index: 0, entries: questions.map(() => EMPTY) });
+export function useQuestionForm(key: string, questions: Question[], { sessionId, onReply, onClose }: QuestionAnswers) {
+  const [state, setState] = useState<FormState>(
+    () => readState(key) ?? { sessionId, index: 0, entries: questions.map(() => EMPTY) },
+  );
   const [expanded, setExpanded] = useState(true);
   const [inFlight, setInFlight] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -63,10 +69,14 @@ export function useQuestionForm(key: string, questions: Question[], { onReply, o
     cancelPick();
     setInFlight(true);
     setError(null);
+    // Before the request: the run may end before its answer arrives, and the texts must not come back then.
+    keepState(key, null);
     try {
       await action();
       keepState(key, null);
     } catch (failure) {
+      // Stores it again.
+      setState((latest) => ({ ...latest }));
       setExpanded(true);
       setError(messageOf(failure));
     } finally {
@@ -129,6 +139,21 @@ export function useQuestionForm(key: string, questions: Question[], { onReply, o
     },
     close: () => void run(onClose),
   };
+}
+
+/**
+ * What the user has written for questions of this session. Call it when no run is waiting: a question that is still
+ * stored then has ended without an answer, because the run was stopped or the program has ended.
+ */
+export function takeUnansweredTexts(sessionId: string): string {
+  const texts: string[] = [];
+  for (const key of readUnsentTexts(ANSWERS).keys()) {
+    const state = readState(key);
+    if (state?.sessionId !== sessionId) continue;
+    texts.push(...state.entries.map(({ freeText }) => freeText.trim()));
+    keepState(key, null);
+  }
+  return texts.filter(Boolean).join('\n');
 }
 
 function answerOf({ selection, freeText }: Entry, question: Question | undefined): string[] {

@@ -10,15 +10,15 @@ interface RecoveryInputs {
   sessionId: string | null;
   /** A question tool in the conversation still waits for its answer. */
   waiting: boolean;
-  question: PendingQuestion | null;
+  ownQuestion: PendingQuestion | null;
   revision(): number;
   setQuestions: UpdateRequests<PendingQuestion>;
 }
 
 /** Asks the server for the session's question whenever what the page knows about it changes. */
 export function usePendingQuestionRecovery(inputs: RecoveryInputs): void {
-  const { client, workspaceId, sessionId, waiting, question, revision, setQuestions } = inputs;
-  const questionId = question?.id;
+  const { client, workspaceId, sessionId, waiting, ownQuestion, revision, setQuestions } = inputs;
+  const questionId = ownQuestion?.id;
   useEffect(() => {
     if (!client || !workspaceId || !sessionId) return;
     const recovery = new AbortController();

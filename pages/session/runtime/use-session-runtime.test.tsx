@@ -2,6 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { expect, it } from 'vitest';
 import { HaldenContext, type HaldenStore } from '../../shell/state/halden-context.ts';
+import type { Workspace } from '../../work-area/model/workspace.ts';
 import { answer, scriptedRuntime, settle, snapshot } from '../model/runtime/testing/scripted-session.ts';
 import { useSessionRuntime } from './use-session-runtime.ts';
 
@@ -48,5 +49,28 @@ it('polls for the question of a waiting tool until it is known', async () => {
   session.client.questionList.mockClear();
   await act(() => settle(5000));
   expect(session.client.questionList).not.toHaveBeenCalled();
+  unmount();
+});
+
+it('shows the question of a sub-agent at any depth, but not that of a fork', async () => {
+  const session = scriptedRuntime();
+  const sessions = [
+    { id: 'A', title: 'Root' },
+    { id: 'helper', title: 'Helper', parentID: 'A' },
+    { id: 'below', title: "Helper's helper", parentID: 'helper' },
+    { id: 'copy', title: 'Fork', parentID: 'A', isFork: true },
+  ];
+  const workspace = { id: 'ws', name: 'work', path: '/work' } as Workspace;
+  session.inputs.setState({ workspaceGroups: [{ workspace, sessions, hasMore: false, status: 'ready', error: null }] });
+  const { result, unmount } = mount(session);
+  await act(() => session.select('A'));
+  const ask = (sessionID: string) =>
+    act(() =>
+      session.inputs.setState({ questionBySessionId: { [sessionID]: { id: sessionID, sessionID, questions: [] } } }),
+    );
+  await ask('copy');
+  expect(result.current.question).toBeNull();
+  await ask('below');
+  expect(result.current.question?.id).toBe('below');
   unmount();
 });

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
 import { allowDisplaySleep, preventDisplaySleep } from '../../shell/host/display-sleep.ts';
-import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
+import { questionIn, useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { isRunningStatus } from '../model/runtime/message-model.ts';
 import { workspaceOf } from '../model/runtime/runtime-inputs.ts';
@@ -19,16 +19,16 @@ export function useSessionRuntime(): SessionRuntimeResult {
   useLayoutEffect(() => runtime.start(), [runtime]);
   const state = useSyncExternalStore(runtime.subscribe, runtime.getState);
 
-  const { workspace, permission, ...recoveryInputs } = useHalden((value) => ({
+  const { workspace, permission, question, ...recoveryInputs } = useHalden((value) => ({
     client: value.client,
     workspaceId: value.selectedWsId,
     sessionId: value.selectedSessionId,
     workspace: workspaceOf(value, value.selectedWsId),
     permission: value.permissionBySessionId[value.selectedSessionId ?? ''] ?? null,
-    question: value.questionBySessionId[value.selectedSessionId ?? ''] ?? null,
+    question: questionIn(value, value.selectedSessionId ?? ''),
+    ownQuestion: value.questionBySessionId[value.selectedSessionId ?? ''] ?? null,
     setQuestions: value.setQuestionBySessionId,
   }));
-  const { question } = recoveryInputs;
   usePendingQuestionRecovery({ ...recoveryInputs, waiting: state.questionWaiting, revision: runtime.questionRevision });
   useDisplayAwake(isRunningStatus(state.status));
 

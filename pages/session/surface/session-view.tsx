@@ -1,4 +1,4 @@
-import { useCallback, useId, useMemo, useReducer, useRef, useState } from 'react';
+import { useCallback, useEffect, useId, useMemo, useReducer, useRef, useState } from 'react';
 import { MessageList } from '../../conversation/list/message-list.tsx';
 import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
@@ -16,6 +16,7 @@ import { SessionSidePanel } from '../header/session-side-panel.tsx';
 import { isRunningStatus } from '../model/runtime/message-model.ts';
 import { undeliveredReason } from '../model/surface/queue-hold.ts';
 import { RequestDock } from '../requests/request-dock.tsx';
+import { takeUnansweredTexts } from '../requests/use-question-form.ts';
 import type { SessionRuntimeResult } from '../runtime/use-session-runtime.ts';
 import { useConversationSearch } from './state/use-conversation-search.ts';
 import { useEngineRestart } from './state/use-engine-restart.ts';
@@ -59,6 +60,16 @@ export function SessionView(props: SessionViewProps) {
   const noticeProps = useNotice(runtime);
   const composer = useRef<ComposerHandle>(null);
   const closed = sending.barrier === 'ended' || sending.barrier === 'past-execution';
+  const { sessionId } = selection;
+  // While the session is being loaded, it counts as idle.
+  const isLoaded = !runtime.loading && !runtime.error;
+  const waitsForNothing = isLoaded && status.type === 'idle' && !question && !closed;
+  useEffect(() => {
+    if (!waitsForNothing || !sessionId) return;
+    // The editor of a view that has just been mounted is ready after its second render.
+    const timer = setTimeout(() => composer.current?.addLines(() => takeUnansweredTexts(sessionId)));
+    return () => clearTimeout(timer);
+  }, [waitsForNothing, sessionId]);
   const [sentPrompts, countSentPrompt] = useReducer((count: number) => count + 1, 0);
 
   return (
@@ -111,6 +122,7 @@ export function SessionView(props: SessionViewProps) {
           permission={permission}
           question={question}
           replies={runtime}
+          sessionId={selection.sessionId}
           visible={visible}
           sentPrompts={sentPrompts}
           onStop={sending.stop}

@@ -46,10 +46,28 @@ export interface HaldenState {
 
 /** Whether the session's agent has asked something and waits for the user's answer. */
 export function waitsForUser(
-  { permissionBySessionId, questionBySessionId }: Pick<HaldenState, 'permissionBySessionId' | 'questionBySessionId'>,
+  state: Pick<HaldenState, 'permissionBySessionId' | 'questionBySessionId' | 'workspaceGroups'>,
   sessionId: string,
 ): boolean {
-  return Boolean(permissionBySessionId[sessionId] ?? questionBySessionId[sessionId]);
+  return Boolean(state.permissionBySessionId[sessionId] ?? questionIn(state, sessionId));
+}
+
+/** The question that the session's agent waits on, or one of its sub-agents, whose sessions the user may never open. */
+export function questionIn(
+  { questionBySessionId, workspaceGroups }: Pick<HaldenState, 'questionBySessionId' | 'workspaceGroups'>,
+  sessionId: string,
+): PendingQuestion | null {
+  const own = questionBySessionId[sessionId];
+  if (own) return own;
+  const callerOf = (id: string) => {
+    const session = workspaceGroups.flatMap(({ sessions }) => sessions).find((each) => each.id === id);
+    return session?.isFork ? undefined : session?.parentID?.trim();
+  };
+  for (const [askingId, question] of Object.entries(questionBySessionId)) {
+    if (!question) continue;
+    for (let id = callerOf(askingId); id; id = callerOf(id)) if (id === sessionId) return question;
+  }
+  return null;
 }
 
 type Setter<Key extends keyof HaldenState> = (update: SetStateAction<HaldenState[Key]>) => void;

@@ -26,7 +26,9 @@ export async function createProject(
     const folder = chosenFolder ?? (await createProjectFolder(name));
     // Ask the host first: a folder that it refuses must not stay on the agent server's list without a configuration.
     const { workspace } = await createWorkspaceEntry(folder, name, 'default');
-    await client?.createLocalWorkspace({ folderPath: folder, name, preset: 'default' });
+    // A folder that is a project already keeps its name there, and the agent server would take the new one until the next
+    // start.
+    await client?.createLocalWorkspace({ folderPath: folder, name: workspace.name, preset: 'default' });
     dispatchWindowEvent('halden:projectCreated', workspace.id);
     return workspace.id;
   } catch (error) {

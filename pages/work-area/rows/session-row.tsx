@@ -5,7 +5,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
-import { useHalden } from '../../shell/state/halden-context.ts';
+import { questionIn, useHalden } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import type { RowActions } from './row-actions.ts';
@@ -35,7 +35,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { workspaceId, session, depth, expanded, selected, actions, onToggle } = props;
   const { t } = useTranslation();
   const light = useActivity(({ sessionStatusById }) => sessionStatusById.get(session.id));
-  const questionCount = useHalden(({ questionBySessionId }) => questionBySessionId[session.id]?.questions.length);
+  const questionCount = useHalden((halden) => questionIn(halden, session.id)?.questions.length);
   const title = displaySessionTitle(session.title, t('halden.newSession'));
   const pin = session.pinned && (
     <Pin size={13} role="img" aria-label={t('session.pinned')} className="shrink-0 text-accent-ink" />

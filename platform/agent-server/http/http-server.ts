@@ -1,4 +1,5 @@
-import { createServer, type Server } from 'node:http';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
 import { Refusal, shuttingDown } from '../refusal.ts';
@@ -19,13 +20,23 @@ export function createHttpServer(parts: ServerParts): Server {
   // The MCP client and the providers share this process and must keep the real `Request` and `Response`.
   const answer = getRequestListener(routesOf(parts).fetch, { overrideGlobalObjects: false });
   // The client closes idle connections. If the server did it, a request might already be on its way.
-  return createServer({ keepAliveTimeout: 0 }, (request, response) => {
+  return createServer({ keepAliveTimeout: 0 }, async (request, response) => {
     if (allowOtherOrigins(request, response)) return;
     // Otherwise the browser of the pages writes every list and conversation to its disk, and keeps them when they are
     // deleted here.
     response.setHeader('Cache-Control', 'no-store');
-    void answer(request, response);
+    if (request.method === 'GET' || !(await isGivenUp(request))) void answer(request, response);
   });
+}
+
+/**
+ * A process that was blocked for a while finds requests whose callers have already reported a failure. The user may have
+ * repeated them, so they must not be carried out. The connection has ended, but Node.js notices that two turns later.
+ */
+async function isGivenUp({ socket }: IncomingMessage): Promise<boolean> {
+  await nextTurn();
+  await nextTurn();
+  return socket.destroyed;
 }
 
 function routesOf(parts: ServerParts): Routes {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -48,6 +48,22 @@ test('another spelling of a folder selects its record and changes nothing in it'
   const again = state.createWorkspace(`${home}/b/../a/`, 'other', 'science', 'allow');
   expect(again).toMatchObject({ selectedId: id, workspace: { name: 'a', preset: 'default', permissionMode: 'smart' } });
   expect(listIn(home).state.getWorkspace(id)).toEqual({ ...again.workspace, isNew: undefined });
+});
+
+test('a change that cannot be written is not made, also not by the next one', () => {
+  const { state, home, create, names } = listIn();
+  const id = create('a');
+  state.updatePermissionMode(id, 'smart');
+  const told: string[] = [];
+  state.addListListener({ onAdded: ({ name }) => told.push(name), onRemoved: (removed) => told.push(removed) });
+  // Nothing can be written while a folder has the name of the temporary file.
+  const obstacle = join(home, `${LIST}.tmp`);
+  mkdirSync(obstacle);
+  for (const change of [() => state.updatePermissionMode(id, 'allow'), () => create('b'), () => state.forget(id)])
+    expect(change).toThrow();
+  rmSync(obstacle, { recursive: true });
+  state.updateDisplayName(id, 'A');
+  expect([state.getWorkspace(id)?.permissionMode, names(), told]).toEqual(['smart', ['a'], []]);
 });
 
 test('five sessions can be pinned, each once', () => {

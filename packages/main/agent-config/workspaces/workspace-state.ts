@@ -108,17 +108,20 @@ export class WorkspaceState {
     permissionMode: PermissionMode = 'allow',
   ): WorkspaceListResult & { workspace: ListedWorkspace } {
     const id = WorkspaceState.generateId(folder);
-    if (!this.find(id)) {
+    const isNew = !this.find(id);
+    if (isNew) {
       const path = resolve(folder);
       const record = { id, name, path, preset: normalizePreset(preset), workspaceType: 'local', permissionMode };
       this.makeFolder(record);
       this.state.workspaces.push(record);
       this.newIds.add(id);
       this.state.hasCreatedWorkspace = true;
-      for (const listener of this.listeners) listener.onAdded(record);
     }
     this.state.selectedWorkspaceId = id;
-    return { ...this.saved(), workspace: this.listed(this.require(id)) };
+    this.save();
+    const workspace = this.listed(this.require(id));
+    if (isNew) for (const listener of this.listeners) listener.onAdded(workspace);
+    return { ...this.toResult(), workspace };
   }
 
   /** Makes the folder of a workspace anew. */
@@ -215,9 +218,10 @@ export class WorkspaceState {
     const record = this.find(id);
     if (record && hasPreset(record)) throw new Error(`Preset workspace cannot be removed: ${record.preset}`);
     this.state.workspaces = this.state.workspaces.filter((other) => other.id !== id);
-    for (const listener of this.listeners) listener.onRemoved(id);
     this.repairSelection();
-    return this.saved();
+    this.save();
+    for (const listener of this.listeners) listener.onRemoved(id);
+    return this.toResult();
   }
 
   /** The stored records. Unlike `bootstrap`, this repairs and saves nothing. */
@@ -245,8 +249,15 @@ export class WorkspaceState {
     return record && this.listed(record);
   }
 
+  /** Takes the change back if it cannot be written. Otherwise the next one would store what the user was told has failed. */
   private save(): void {
-    this.document.write(this.state);
+    try {
+      this.document.write(this.state);
+    } catch (error) {
+      const stored = this.document.read();
+      if (stored) this.state = { ...emptyList(), ...stored };
+      throw error;
+    }
   }
 
   private saved(): WorkspaceListResult {

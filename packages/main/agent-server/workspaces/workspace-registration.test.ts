@@ -63,7 +63,7 @@ it('runs the follow-up steps in order after the registration, past one that fail
     service: { ensureWorkspacesFresh: record('refresh') },
     workspaces: () => ({
       bootstrap: () => ({ workspaces }) as never,
-      getWorkspace: () => undefined,
+      getWorkspace: () => workspaces[0] as never,
       takeUp() {},
       takeLostList: () => null,
     }),
@@ -103,6 +103,21 @@ it('gives a workspace that only the server knows its record back, unless the use
     ['lost', 'smart'],
   ]);
   expect([names().sort(), state.bootstrap().selectedId]).toEqual([['lost', 'new', 'open'], selectedId]);
+});
+
+it('does not register a workspace that the user removes while others are registered', async () => {
+  const { home, log, state, registration, start, names, updated } = setUp();
+  for (const name of ['a', 'b', 'c']) state.createWorkspace(join(home, name), name);
+  start();
+  await until('the first one', () => names().includes('a'));
+  const removed = WorkspaceState.generateId(join(home, 'c'));
+  registration.forget(removed);
+  state.forget(removed);
+  await until('the registration', () => log.text.includes('Workspace registration complete'));
+  expect([names(), updated]).toEqual([
+    ['a', 'b'],
+    ['a', 'b'],
+  ]);
 });
 
 it.each([

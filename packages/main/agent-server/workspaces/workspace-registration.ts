@@ -122,14 +122,17 @@ export class WorkspaceRegistration implements LifecycleListener {
     log.info(`[Halden] Registering ${all.length} workspaces (skip inject)...`);
     const away = local.filter(({ path }) => isAway(path));
     for (const { name, path } of away) log.info(`[Halden] The folder of ${name} is away: ${path}`);
+    // The user may remove a workspace while the others are registered.
+    const isListed = ({ id }: WorkspaceRecord) => workspaces().getWorkspace(id) !== undefined;
     for (const workspace of local.filter((each) => !away.includes(each))) {
+      if (!isListed(workspace)) continue;
       // Update the file first, so that the server never uses a configuration that came with the folder.
       configuration.bringUpToDate(workspace);
       await this.registerWorkspaceWithService(server, workspace);
       await sleep(PAUSE_MS, null, { signal });
     }
     log.info('[Halden] Workspace registration complete');
-    await this.runFollowUps(local, signal);
+    await this.runFollowUps(local.filter(isListed), signal);
     await this.awaitFolders(server, away, signal);
   }
 

@@ -2,10 +2,12 @@ import type { PendingPermission, PendingQuestion } from '@velmor/shared/actions/
 import { vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { AgentServerClient } from '../../../../shell/agent-server/agent-server-client.ts';
+import type { WorkspaceSessionGroup } from '../../../../work-area/model/session-summary.ts';
 import type { Workspace } from '../../../../work-area/model/workspace.ts';
 import type { RequestsBySession, RuntimeInputs } from '../runtime-inputs.ts';
 
 interface TestInputs extends RuntimeInputs {
+  workspaceGroups: WorkspaceSessionGroup[];
   questionBySessionId: RequestsBySession<PendingQuestion>;
   permissionBySessionId: RequestsBySession<PendingPermission>;
 }
@@ -17,6 +19,7 @@ export function testInputs(client: AgentServerClient | null, { id, path }: Pick<
     workspaces: [{ id, path } as Workspace],
     selectedWsId: id,
     selectedSessionId: null,
+    workspaceGroups: [],
     questionBySessionId: {},
     permissionBySessionId: {},
     setSelectedSessionId: (selectedSessionId) => set({ selectedSessionId }),
