@@ -39,9 +39,11 @@ async function run({ deepLinks, mainWindow, ready, quitHandlers }: Host): Promis
     event.preventDefault();
     deepLinks.handleUrl(event.url);
   });
-  shell.on('second-instance', ({ argv }) => {
+  shell.on('second-instance', (start) => {
+    // Its window would close at once, so the new process has to open one.
+    if (quitHandlers.isEndingForGood()) start.preventDefault();
     // While the program still starts, its window is on the way already.
-    if (!deepLinks.handleArgv(argv) && windowsAllowed) mainWindow.bringForward();
+    else if (!deepLinks.handleArgv(start.argv) && windowsAllowed) mainWindow.bringForward();
   });
   quitHandlers.install();
   for (const argv of [process.argv, ...earlyStarts]) deepLinks.handleArgv(argv);

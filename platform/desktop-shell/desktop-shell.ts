@@ -61,7 +61,11 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
       windows: join(this.paths.userData, 'window-profile'),
       views: join(this.paths.userData, 'view-profile'),
     };
-    this.lock = new SingleInstance(this.paths.userData, (argv) => this.emit('second-instance', { argv }));
+    this.lock = new SingleInstance(this.paths.userData, (argv) => {
+      const start = Object.assign(new PreventableEvent(), { argv });
+      this.emit('second-instance', start);
+      return !start.defaultPrevented;
+    });
     this.pages = new HostChannel(options.channelsFromPages);
     this.windows = new AppWindows(options, this.pages);
     this.dialogs = new DialogWindows(this.windows, this.name, this.paths);

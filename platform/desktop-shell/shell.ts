@@ -48,8 +48,11 @@ export interface ShellOptions {
 }
 
 export interface ShellEvents {
-  /** Another start of the program ended in favour of this one; `argv` is its complete command line. */
-  'second-instance': { argv: string[] };
+  /**
+   * The program was started again, with the command line `argv`. The new process ends in favour of this one. If this is
+   * prevented, it waits for the end of this one and takes its place.
+   */
+  'second-instance': Preventable & { argv: string[] };
   'open-url': Preventable & { url: string };
   /** The program is asked to quit. If this is prevented, it continues. */
   'quit-requested': Preventable;

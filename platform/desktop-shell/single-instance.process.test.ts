@@ -11,7 +11,7 @@ function temporaryFolder(): string {
   return folder;
 }
 
-function lockOf(folder: string, onSecondInstance = vi.fn()): SingleInstance {
+function lockOf(folder: string, onSecondInstance = vi.fn((_argv: string[]) => true)): SingleInstance {
   const lock = new SingleInstance(folder, onSecondInstance);
   onTestFinished(() => lock.release());
   return lock;
@@ -22,7 +22,7 @@ test.each([
   ['longer than a socket’s may be', 'long'.repeat(50)],
 ])('the owner of a folder whose path is %s gets the command line of a second start', async (_name, name) => {
   const folder = join(temporaryFolder(), name);
-  const onSecondInstance = vi.fn();
+  const onSecondInstance = vi.fn(() => true);
   const first = lockOf(folder, onSecondInstance);
   expect(await first.acquire(['first'])).toBe(true);
   expect(statSync(join(folder, 'instance.sock')).mode & 0o077).toBe(0);
@@ -32,6 +32,17 @@ test.each([
   expect(onSecondInstance.mock.calls).toEqual([[argv]]);
   first.release();
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test('starts during the end of the owner wait for it, and one of them takes its place', async () => {
+  const folder = temporaryFolder();
+  const onSecondInstance = vi.fn(() => false);
+  const first = lockOf(folder, onSecondInstance);
+  await first.acquire(['first']);
+  const starts = [1, 2].map(() => lockOf(folder).acquire(['start']));
+  await vi.waitFor(() => expect(onSecondInstance).toHaveBeenCalledTimes(2));
+  first.release();
+  expect((await Promise.all(starts)).toSorted()).toEqual([false, true]);
 });
 
 test('of several starts that find the lock of a killed process, exactly one takes it', async () => {

@@ -7,6 +7,8 @@ const SOCKET_NAME = 'instance.sock';
 /** The system cuts the path of a socket off a little beyond this. */
 const MAX_SOCKET_PATH_BYTES = 100;
 const TAKEN = 'taken';
+/** The answer of a process that is about to end. Its connection stays open until then. */
+const ENDING = 'ending';
 /** If the first process is busy for longer, it reads the command line later. */
 const ANSWER_TIMEOUT_MS = 5000;
 const MAX_ATTEMPTS = 5;
@@ -18,13 +20,16 @@ const MAX_ATTEMPTS = 5;
 export class SingleInstance {
   private server: Server | null = null;
   private folderHandle: number | null = null;
+  /** Connections of the starts that wait for the end of this process. */
+  private readonly successors = new Set<Socket>();
 
   constructor(
     private readonly folder: string,
-    private readonly onSecondInstance: (argv: string[]) => void,
+    /** Returns false when this process is about to end. The second one then waits for that, and takes its place. */
+    private readonly onSecondInstance: (argv: string[]) => boolean,
   ) {}
 
-  /** False when another process owns the folder; that one has then been given `argv`. */
+  /** False when another process owns the folder and has taken `argv`. Waits for one that is about to end. */
   async acquire(argv: string[]): Promise<boolean> {
     if (this.server) return true;
     mkdirSync(this.folder, { recursive: true, mode: 0o700 });
@@ -43,6 +48,7 @@ export class SingleInstance {
     // Closing removes the socket's file at once.
     this.server?.close();
     this.server = null;
+    for (const socket of this.successors) socket.destroy();
     if (this.folderHandle !== null) closeSync(this.folderHandle);
     this.folderHandle = null;
   }
@@ -74,14 +80,19 @@ export class SingleInstance {
     socket.on('data', (text) => (received += text));
     socket.on('error', () => socket.destroy());
     socket.on('end', () => {
-      socket.end(TAKEN);
       // No argument can hold a zero byte.
-      if (received !== '') this.onSecondInstance(received.split('\0'));
+      if (received === '' || this.onSecondInstance(received.split('\0'))) {
+        socket.end(TAKEN);
+        return;
+      }
+      this.successors.add(socket);
+      socket.on('close', () => this.successors.delete(socket));
+      socket.write(ENDING);
     });
   }
 }
 
-/** False when no process listens, or when it ended before it had read the command line. */
+/** False when no process listens, or when it has ended without taking the command line. */
 function handOver(path: string, argv: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(path, () => socket.end(argv.join('\0')));
@@ -90,7 +101,10 @@ function handOver(path: string, argv: string[]): Promise<boolean> {
       resolve(taken);
     };
     socket.setTimeout(ANSWER_TIMEOUT_MS, () => end(true));
-    socket.on('data', () => end(true));
+    socket.on('data', (answer) => {
+      if (answer.toString() === ENDING) socket.setTimeout(0);
+      else end(true);
+    });
     socket.on('error', () => end(false));
     socket.on('close', () => end(false));
   });

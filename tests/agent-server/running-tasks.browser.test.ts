@@ -25,7 +25,7 @@ it('goes on when a key is saved, which the server gets afterwards', async () => 
   const { program, session, finish, variables } = await userWithTask();
   for (const apiKey of ['sk-first', 'sk-second'])
     expect(await program.request('work:saveApiKey', { provider: 'deepseek', apiKey })).toMatchObject({ code: 0 });
-  await program.notice('密钥的更改将在任务结束后生效');
+  await program.notice('有任务正在执行或等待你确认，密钥的更改将在任务结束后生效');
   finish();
   expect(await session.event('session.idle')).toMatchObject({ outcome: 'completed' });
   await until('the server with the key', () => variables().includes('=sk-second\0'));

@@ -82,9 +82,16 @@ it('gives up at its limit, also when the memory has been cleaned up meanwhile', 
 it('learns the end of a run from the next server when its own was killed', async () => {
   const { client, server, id } = await connect(['silence']);
   const session = await client.createSession(id, 'Slow');
-  const replaceServer = () => server.stop('SIGKILL').then(() => void server.start());
+  let nextServer: Promise<void> | undefined;
+  const replaceServer = async () => {
+    await server.stop('SIGKILL');
+    // The client waits for the next server by itself.
+    nextServer = server.start();
+  };
   const start = () => client.sendPrompt(id, session.id, 'Go').then(replaceServer);
   expect(await client.waitForSessionIdle(id, session.id, undefined, start)).toEqual({ idle: true, completed: false });
+  // Else the end of the test could interrupt the start.
+  await nextServer;
 });
 
 it('appends only the missing rules, and finds an agent', async () => {

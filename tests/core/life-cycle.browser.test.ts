@@ -50,6 +50,19 @@ it('stays in the background when it is closed while the agent works, and a secon
   expect((await session.snapshot()).status).toEqual({ type: 'busy' });
 });
 
+it('opens again when it is started during its shutdown', async () => {
+  const { home, cloud, program, agent } = await signedInUser();
+  await agent.ensureStarted();
+  // The shutdown waits some seconds for a server that does not react.
+  process.kill(Number(home.recordedServer()), 'SIGSTOP');
+  await program.send('window:close').catch(() => {});
+  await until('the shutdown', () => home.log().includes('[ProcessLifecycle] cleanup started'));
+
+  const again = await RunningProgram.start({ home, cloud });
+  expect(await program.host.ended).toBe(0);
+  expect((await again.request('getUserInfo')).data?.isVisitor).toBe(false);
+});
+
 it('passes the link of a second start to the page, but no hostile link', async () => {
   const { home, cloud, start } = await newUser();
   const { program, agent } = await start();

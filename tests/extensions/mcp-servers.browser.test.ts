@@ -49,7 +49,7 @@ describe('MCP servers', () => {
 
     await tab.open();
     await tab.add('silent', { command: `"${process.execPath}" -e process.stdin.resume()` }, { timeout: 300 });
-    await tab.shows('MCP 连接未完成：MCP error -32001: Request timed out');
+    await tab.shows('MCP 连接未完成：The request timed out after 0.3 seconds');
     await tab.add('silent', { command: 'true' });
     await tab.shows('已存在同名 MCP');
     await tab.answer('取消');

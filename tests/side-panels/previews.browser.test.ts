@@ -14,6 +14,12 @@ const TOO_LARGE = '文件过大，无法预览';
 const FONT = readFileSync(join(import.meta.dirname, '../../node_modules/katex/dist/fonts/KaTeX_Main-Regular.ttf'));
 const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/>
   <a:ext cx="2000000" cy="500000"/></a:xfrm></p:spPr><p:txBody><a:p><a:r><a:t>公司标志</a:t></a:r></a:p></p:txBody></p:sp>`;
+/** A text with a formula, as PowerPoint writes it: the second version is a picture of the first. */
+const FORMULA = `<mc:AlternateContent><mc:Choice Requires="a14"/><mc:Fallback><p:sp><p:nvSpPr><p:cNvPr id="50" name=""/>
+  <p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm>
+  <a:blipFill><a:blip r:embed="rId1"/><a:stretch/></a:blipFill></p:spPr></p:sp></mc:Fallback></mc:AlternateContent>`;
+const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="ftr" idx="11"/></p:nvPr></p:nvSpPr>
+  <p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>内部资料</a:t></a:r></a:p></p:txBody></p:sp>`;
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
 
@@ -81,14 +87,16 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await page.evaluate(IS_LAID_OUT_TO_ITS_END)).toBe(false);
   expect(await page.evaluate(SELECTED_LINE)).toBe(oneLine);
 
-  // The slides change places, the master gets a shape, a picture gets the place of the layout's title, the chart's
-  // categories could have several levels, and the list of parts contains one that is missing.
+  // The slides change places, the master gets a shape, a picture gets the place of the layout's title, a slide gets a
+  // formula and a footer, the chart's categories could have several levels, and the list of parts contains one that is
+  // missing.
   const deck = edited(fixture('review.pptx'), {
     'ppt/presentation.xml': (xml) => xml.replace(/(<p:sldId [^>]+>)(<p:sldId [^>]+>)/, '$2$1'),
     'ppt/slides/slide1.xml': (xml) =>
       xml
         .replace('<p:cNvPicPr/><p:nvPr/>', '<p:cNvPicPr/><p:nvPr><p:ph type="title"/></p:nvPr>')
-        .replace(/(<\/p:blipFill><p:spPr>)<a:xfrm>.*?<\/a:xfrm>/, '$1'),
+        .replace(/(<\/p:blipFill><p:spPr>)<a:xfrm>.*?<\/a:xfrm>/, '$1')
+        .replace('</p:spTree>', `${FORMULA}${FOOTER}$&`),
     'ppt/charts/chart1.xml': (xml) =>
       xml.replace(
         /<c:cat><c:strRef>(.*?)<c:strCache>(<c:ptCount[^>]*>)(.*?)<\/c:strCache><\/c:strRef>/gs,
@@ -104,7 +112,9 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await frame.getByText('公司标志').count()).toBe(2);
   expect(await frame.getByText('Click to edit').count()).toBe(0);
   await frame.locator('.chart-node').getByText('西南').waitFor();
-  await frame.locator('img').waitFor();
+  await frame.locator('img').nth(1).waitFor();
+  const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y;
+  expect(await topOf('内部资料')).toBeGreaterThan((await topOf('华南与西南改善')) ?? Number.NaN);
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();

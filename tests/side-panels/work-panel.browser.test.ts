@@ -132,14 +132,14 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await panel.tabView.waitFor();
 
   await go('/no/such.html');
-  await failure.waitFor();
+  await failure.getByText('找不到此文件').waitFor();
   expect(await panel.address.inputValue()).toBe('/no/such.html');
   await failure.getByRole('button', { name: '重新加载' }).click();
   await failure.waitFor({ state: 'detached' });
   await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/two`);
 });
 
-it("the reload key in a tab's page reloads this page, and no other loses what the user has typed", async () => {
+it("the keys for a new chat and a reload, pressed in a tab's page, leave what the user has typed in another", async () => {
   const { page, model, view } = await userWithScriptedModel();
   const site = await formSite();
   const panel = new PanelView(page);
@@ -156,6 +156,7 @@ it("the reload key in a tab's page reloads this page, and no other loses what th
   await view.main.getByRole('link', { name: 'the site' }).click();
   await panel.shows('Page one');
   await panel.tabView.click();
+  await page.keyboard.press('Control+n');
   const loads = () => site.visited.filter((path) => path === '/one').length;
   for (const [key, count] of [
     ['Control+r', 2],

@@ -10,6 +10,9 @@ import { colorOf } from '../../shell/base/theme-tokens.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import sandboxScript from './diagram-sandbox.js?raw';
 
+/** The dates below a Gantt chart are wider than their distance, and would cover each other. */
+const SLANTED_DATES = '.grid .tick text { transform: rotate(-35deg); text-anchor: end !important }';
+
 /** Some sources keep the library busy for ever, and all later diagrams would wait behind them. */
 const RENDER_TIMEOUT_MS = 30_000;
 
@@ -109,6 +112,7 @@ function initDiagramRenderer(sandbox: Sandbox, isDark: boolean): void {
     suppressErrorRendering: true,
     htmlLabels: true,
     flowchart: { useMaxWidth: true },
+    themeCSS: SLANTED_DATES,
   };
   sandbox.port.postMessage({ settings });
   sandbox.dark = isDark;

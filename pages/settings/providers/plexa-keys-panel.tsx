@@ -29,13 +29,17 @@ interface PlexaKeysPanelProps {
 export function PlexaKeysPanel({ embedded = false, onConfigChanged }: PlexaKeysPanelProps) {
   const { t } = useTranslation();
   const confirm = useConfirm();
-  const [keys, setKeys] = useState<PlexaApiKey[]>([]);
+  /** Null until the account has answered once. */
+  const [keys, setKeys] = useState<PlexaApiKey[] | null>(null);
+  const [loadingKeys, setLoadingKeys] = useState(true);
   const [localKey, setLocalKey] = useState<ApiKeyStatus | null>(null);
   const [creating, setCreating] = useState(false);
 
   const loadKeys = useCallback(async () => {
+    setLoadingKeys(true);
     const reply = await loggedAttempt('[PlexaKeysPanel] key list failed:', plexaAccountClient.keys());
     if (reply?.code === 0 && reply.data) setKeys(reply.data.records ?? []);
+    setLoadingKeys(false);
   }, []);
   const loadLocalKey = useCallback(async () => {
     const request = workSettingsClient.getApiKeyStatus(PLEXA_PROVIDER);
@@ -74,7 +78,7 @@ export function PlexaKeysPanel({ embedded = false, onConfigChanged }: PlexaKeysP
             <div className="mb-0.5 flex items-center gap-2 text-row">
               <KeyRound size={14} className="text-ink-3" />
               <h5>{t('apiKeys.providerKeys')}</h5>
-              <span className="text-cap text-ink-3">{t('apiKeys.keyCount', { count: keys.length })}</span>
+              {keys && <span className="text-cap text-ink-3">{t('apiKeys.keyCount', { count: keys.length })}</span>}
             </div>
           )}
           <p className={cn('text-pretty text-ink-3', embedded ? 'text-cap' : 'text-row')}>{t('apiKeys.plexaDesc')}</p>
@@ -87,7 +91,13 @@ export function PlexaKeysPanel({ embedded = false, onConfigChanged }: PlexaKeysP
         </div>
       </div>
       {!embedded && <LocalKeyCard status={localKey} onDeleted={localKeyChanged} />}
-      <PlexaKeyTable keys={keys} compact={embedded} onDelete={askToDelete} />
+      <PlexaKeyTable
+        keys={keys}
+        loading={loadingKeys}
+        compact={embedded}
+        onRetry={() => void loadKeys()}
+        onDelete={askToDelete}
+      />
       {creating && (
         <CreateKeyDialog
           onCreated={() => void loadKeys()}

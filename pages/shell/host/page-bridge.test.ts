@@ -22,7 +22,7 @@ describe('a request', () => {
     [
       'the limit of web pages',
       'createTab failed (limit reached or parent window unavailable)',
-      '每个项目最多同时打开 8 个网页。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
+      '每个项目最多同时打开 8 个网页，其他会话中的也计算在内。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
     ],
   ])('names %s in the language of the interface', async (_, message, text) => {
     installTestHost({ logout: () => failure(message) });

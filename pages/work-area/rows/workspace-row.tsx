@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, SquarePen } from 'lucide-react';
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -8,14 +8,12 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
-import { useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
-import { useActivity } from '../activity/activity-context.ts';
-import { listSections } from '../model/list-sections.ts';
+import { useHalden } from '../../shell/state/halden-context.ts';
 import { getPresetStyle, type PresetStyle } from '../model/preset-styles.ts';
-import type { SessionSummary, WorkspaceSessionGroup } from '../model/session-summary.ts';
+import type { WorkspaceSessionGroup } from '../model/session-summary.ts';
 import { isDefaultTaskWorkspace, isPresetWorkspace, workspaceDisplayName } from '../model/workspace-labels.ts';
+import { AggregateLight } from './aggregate-light.tsx';
 import type { RowActions } from './row-actions.ts';
-import { StatusLight } from './status-light.tsx';
 import { WorkspaceMenu } from './workspace-menu.tsx';
 
 interface WorkspaceRowProps {
@@ -155,23 +153,6 @@ function SecondLine({ className, color, children }: { className?: string; color?
       {children}
     </span>
   );
-}
-
-/**
- * The most urgent state among the top-level sessions of a collapsed workspace. The run of a scheduled job counts only
- * while it waits for the user.
- */
-function AggregateLight({ sessions }: { sessions: SessionSummary[] }) {
-  const { ids, runs } = useMemo(() => {
-    const { topLevel, scheduled } = listSections(sessions);
-    return { ids: new Set(topLevel.map(({ id }) => id)), runs: scheduled.flatMap((job) => job.sessions) };
-  }, [sessions]);
-  const runWaits = useHalden((state) => runs.some(({ id }) => waitsForUser(state, id)));
-  const light = useActivity(({ sessionStatusById }) => {
-    const lights = [...sessionStatusById].filter(([id]) => ids.has(id)).map(([, each]) => each);
-    return runWaits || lights.includes('running') ? 'running' : (lights.find((each) => each === 'failed') ?? lights[0]);
-  });
-  return light && <StatusLight light={light} />;
 }
 
 function UpgradeButton({ workspaceId, onClick }: { workspaceId: string; onClick(): void }) {

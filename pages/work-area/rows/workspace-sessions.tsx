@@ -1,10 +1,11 @@
 import { useMemo } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { ListRow, RowButton } from '../../shell/kit/rows/list-row.tsx';
+import { ListRow, RowButton, RowGutter } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { listSections } from '../model/list-sections.ts';
 import { PREVIEW_SESSION_COUNT, type WorkspaceSessionGroup } from '../model/session-summary.ts';
 import { buildSessionTree, flattenSessionTree } from '../model/session-tree.ts';
+import { AggregateLight } from './aggregate-light.tsx';
 import { MAX_PINNED_SESSIONS, type RowActions } from './row-actions.ts';
 import { ScheduledRunRow } from './scheduled-run-row.tsx';
 import { SessionRow } from './session-row.tsx';
@@ -72,10 +73,9 @@ export function WorkspaceSessions(props: WorkspaceSessionsProps) {
       ))}
       {(full ? topLevel.length > PREVIEW_SESSION_COUNT : hasMore) && (
         <ListRow className="text-cap text-ink-3">
-          <RowButton
-            className="pl-8.5"
-            onClick={() => (full ? collapseToPreview(workspaceId) : void expandToFull(workspaceId))}
-          >
+          <RowButton onClick={() => (full ? collapseToPreview(workspaceId) : void expandToFull(workspaceId))}>
+            {/* With five pins, every new session is hidden here, also while its agent waits for the user. */}
+            <RowGutter>{!full && <AggregateLight sessions={topLevel.slice(PREVIEW_SESSION_COUNT)} />}</RowGutter>
             {t(full ? 'session.collapse' : 'session.viewAll')}
           </RowButton>
         </ListRow>

@@ -115,6 +115,24 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
   await waitFor(() => expect(halden.getState().selectedSessionId).toBe('run-2'));
 });
 
+test('the button of a shortened list shows the light of the sessions that it hides', async () => {
+  installTestHost();
+  const sessions = Array.from({ length: 6 }, (_, number) => ({ id: `ses_${number}`, title: `Task ${number}` }));
+  const { halden, activity } = showSidebar(PROJECT, sessions);
+  const [group] = halden.getState().workspaceGroups;
+  const lit = () => [...document.querySelectorAll('[aria-label="运行中"]')].map((light) => light.closest('button'));
+  const state = { directory: '/a', runningSessionIds: ['ses_5'], pendingApprovalSessionIds: ['ses_5'] };
+  const record = { ...state, idleUnreadSessionIds: [], failedSessionIds: [], totalEvents: 1, lastEventAt: 1 };
+  act(() => {
+    if (group) halden.setState({ workspaceGroups: [{ ...group, hasMore: true }] });
+    activity.getState().applyDeltas([{ directory: '/a', changed: ['runningSessionIds'], state: record }]);
+  });
+  expect(lit().map((row) => row?.textContent)).toEqual(['查看全部内容']);
+
+  act(() => halden.setState({ phaseByWorkspaceId: { ws_a: 'full' } }));
+  expect(lit().map((row) => row?.textContent)).toEqual(['Task 5']);
+});
+
 test("clearing a job's many runs shows that it works, stops at the first failure and shows that too", async () => {
   installTestHost();
   const runs = Array.from({ length: 250 }, (_, number) => ({ id: `run-${number}`, title: '定时: 周报' }));

@@ -78,7 +78,7 @@ export class FolderServers {
 
   /** Connects anew and at once, in the place of whatever had that name. */
   connect(entry: McpEntry, connector: Connector): McpConnection {
-    const connection = connector(entry, this.get(entry.name)?.close());
+    const connection = connector(entry, this.get(entry.name)?.makeWay());
     this.places.set(entry.name, { connection, isQueued: false, waited: atMost(PATIENCE_MS, connection.settled) });
     return connection;
   }
@@ -105,7 +105,7 @@ export class FolderServers {
 
   /** Connects when the turn of a local server has come. A remote one costs this machine nothing. */
   private enqueue(entry: McpEntry, connector: Connector, patienceMs = PATIENCE_MS): Place {
-    const predecessorEnded = this.get(entry.name)?.close();
+    const predecessorEnded = this.get(entry.name)?.makeWay();
     let begin = () => {};
     const turn = new Promise<void>((resolve) => {
       begin = resolve;

@@ -4,9 +4,12 @@ import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontex
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import {
   CallToolResultSchema,
+  ErrorCode,
+  McpError,
   PaginatedResultSchema,
   ToolListChangedNotificationSchema,
 } from '@modelcontextprotocol/sdk/types.js';
+import { fieldsOf } from '@velmor/shared/is-record';
 import * as z from 'zod';
 import type { McpEntry } from '../configuration/configuration-contract.ts';
 import { type McpSettings, mcpEntrySchema } from '../configuration/configuration-schema.ts';
@@ -59,6 +62,8 @@ export class McpConnection {
   private timeout = REQUEST_TIMEOUT_MS;
   /** The access token of the user's sign-in, when the server got one. */
   private token: string | undefined;
+  /** The server turns new calls away, but may still answer those that it has taken before. */
+  private isStale = false;
 
   /**
    * Begins when its turn has come and the one before it has ended: two of one server in a folder would get in each
@@ -91,10 +96,12 @@ export class McpConnection {
       if (status !== 401 && !lostSession) throw new Error(this.explain(error));
       // The next connection finds the new token.
       if (status === 401) await unlessAborted(signal, () => this.replacementOfToken());
-      this.fail('lost', error);
+      if (!this.isStale && !this.ending.signal.aborted) this.noteFailure('lost', error);
+      this.isStale = true;
       throw new StaleConnection(this.explain(error));
     } finally {
       this.runningCalls -= 1;
+      if (this.isStale && this.runningCalls === 0) void this.hangUp();
     }
   }
 
@@ -102,6 +109,12 @@ export class McpConnection {
   async refreshTools(): Promise<void> {
     const tools = await this.listTools().catch(() => this.tools);
     if (this.state.is === 'connected') this.tools = tools;
+  }
+
+  /** For the connection that takes this one's place. */
+  async makeWay(): Promise<void> {
+    // It closes by itself after the last running call.
+    if (!this.isStale) await this.close();
   }
 
   /** Resolves when a local server has ended with all its descendants. */
@@ -225,11 +238,15 @@ export class McpConnection {
 
   private fail(kind: 'failed' | 'needs_auth' | 'lost', error: unknown): void {
     if (this.ending.signal.aborted) return;
+    this.noteFailure(kind, error);
+    void this.hangUp();
+  }
+
+  private noteFailure(kind: 'failed' | 'needs_auth' | 'lost', error: unknown): void {
     const is = kind === 'lost' && this.state.is === 'connecting' ? 'failed' : kind;
     this.state = { is, error: this.explain(error), since: Date.now() };
     // Without the server's message, because the log is part of the diagnostics export.
     this.needs.log.info('mcp', `${this.entry.name}: ${is}`);
-    void this.hangUp();
   }
 
   private async hangUp(): Promise<void> {
@@ -240,10 +257,19 @@ export class McpConnection {
 
   private explain(error: unknown): string {
     const transport = this.line?.transport;
-    // `fetch` says only that it failed; the reason is its cause.
-    const reasons = error instanceof Error ? [error.message, error.cause instanceof Error && error.cause.message] : [];
-    const texts = [...reasons, transport instanceof LocalTransport && transport.lastWords()];
+    const texts = [...this.reasonsOf(error), transport instanceof LocalTransport && transport.lastWords()];
     return this.needs.variables.withoutSecrets(texts.filter(Boolean).join(': ')).slice(0, MAX_ERROR_CHARACTERS);
+  }
+
+  private reasonsOf(error: unknown): unknown[] {
+    if (hasTimedOut(error)) {
+      return [
+        `The request timed out after ${this.timeout / 1000} seconds. The server may still be working on it. ` +
+          'The user can allow more time with "timeout", in milliseconds, in the configuration of this MCP server.',
+      ];
+    }
+    // `fetch` says only that it failed; the reason is its cause.
+    return error instanceof Error ? [error.message, error.cause instanceof Error && error.cause.message] : [];
   }
 }
 
@@ -252,6 +278,11 @@ function settingsOf({ config }: McpEntry): McpSettings {
   const { data, error } = mcpEntrySchema.safeParse(config);
   if (data) return data;
   throw new Error(error.issues.map(({ message, path }) => `${message} (${path.join('.')})`).join('; '));
+}
+
+/** By the clock on this side: a server's own error of this code has no such data. */
+function hasTimedOut(error: unknown): boolean {
+  return error instanceof McpError && error.code === ErrorCode.RequestTimeout && 'timeout' in fieldsOf(error.data);
 }
 
 function httpStatusOf(error: unknown): number | undefined {

@@ -334,6 +334,28 @@ describe('a remote server', () => {
     expect((await call('far_whoami', worktree)).text).toBe('Bearer access-3');
   });
 
+  test('that takes too long for a call is reported with the setting that allows more time', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    configure({ far: remote.entry('/mcp') });
+    const report = expect(call('far_wait')).rejects.toThrow(
+      'after 30 seconds. The server may still be working on it. The user can allow more time',
+    );
+    await until(() => remote.waiting.length === 1);
+    await vi.advanceTimersByTimeAsync(30_000);
+    await report;
+  });
+
+  test('that ends a token still answers the calls that it has taken before', async () => {
+    configure({ far: remote.entry('/mcp') });
+    signIn({ access: 'access-0', refresh: 'refresh-0' });
+    const early = call('far_wait');
+    await until(() => remote.waiting.length === 1);
+    remote.wantedToken = 'none that it has';
+    expect((await call('far_whoami')).text).toBe('Bearer access-1');
+    remote.waiting[0]?.();
+    expect((await early).text).toBe('Bearer access-0');
+  });
+
   test.each([
     ['refuses the refreshed token too', 'refresh-0', 'access-1'],
     ['does not refresh it', 'refresh-9', 'access-0'],

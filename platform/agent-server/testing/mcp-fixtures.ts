@@ -27,8 +27,8 @@ export function livingProcesses(pidFile: string): number[] {
 }
 
 /**
- * A real remote MCP server with the tool "whoami": streamable HTTP at "/mcp", the older protocol at "/sse", a redirect
- * at "/moved". It is its own authorisation server too, where every refresh token is good once.
+ * A real remote MCP server with the tools "whoami" and "wait": streamable HTTP at "/mcp", the older protocol at "/sse",
+ * a redirect at "/moved". It is its own authorisation server too, where every refresh token is good once.
  */
 export class RemoteMcpServer {
   /** When set, the one bearer token that is let in. */
@@ -37,6 +37,8 @@ export class RemoteMcpServer {
   refusesAll = false;
   /** Answers a tool call with 401, as for a user without the rights. */
   refusesCalls = false;
+  /** Each function answers one call of "wait". */
+  readonly waiting: (() => void)[] = [];
   readonly requests: { path: string; authorization?: string }[] = [];
   private refreshes = 0;
   private olderTransport: SSEServerTransport | undefined;
@@ -78,13 +80,13 @@ export class RemoteMcpServer {
     if (path === '/messages') return this.olderTransport?.handlePostMessage(request, response);
     if (path === '/sse' && request.method === 'GET') {
       this.olderTransport = new SSEServerTransport('/messages', response);
-      return newServer(authorization).connect(this.olderTransport);
+      return this.newServer(authorization).connect(this.olderTransport);
     }
     if (path !== '/mcp' || request.method !== 'POST') return response.writeHead(405).end();
     const message = await json(request);
     if (this.refusesCalls && fieldsOf(message).method === 'tools/call') return response.writeHead(401).end();
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
-    await newServer(authorization).connect(transport);
+    await this.newServer(authorization).connect(transport);
     return transport.handleRequest(request, response, message);
   }
 
@@ -98,10 +100,12 @@ export class RemoteMcpServer {
     response.setHeader('Content-Type', 'application/json');
     return response.end(JSON.stringify({ ...tokens, token_type: 'Bearer' }));
   }
-}
 
-function newServer(authorization = 'nobody'): McpServer {
-  const server = new McpServer({ name: 'test', version: '1' });
-  server.registerTool('whoami', {}, () => ({ content: [{ type: 'text', text: authorization }] }));
-  return server;
+  private newServer(authorization = 'nobody'): McpServer {
+    const server = new McpServer({ name: 'test', version: '1' });
+    const answer = { content: [{ type: 'text' as const, text: authorization }] };
+    server.registerTool('whoami', {}, () => answer);
+    server.registerTool('wait', {}, () => new Promise((resolve) => this.waiting.push(() => resolve(answer))));
+    return server;
+  }
 }

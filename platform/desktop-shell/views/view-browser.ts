@@ -36,6 +36,8 @@ export class ViewBrowser {
       `--screen-info={${1920 * scale}x${1080 * scale} devicePixelRatio=${scale}}`,
       `--user-agent=${userAgent.replace('HeadlessChrome', 'Chrome')}`,
       '--deny-permission-prompts',
+      // The preview would crash the viewer of PDF files when the user prints one.
+      '--disable-print-preview',
       // A headless browser reports to its pages that there is no mouse, and that it is controlled by a program.
       '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
       '--disable-blink-features=AutomationControlled',

@@ -16,6 +16,12 @@ const FORM = `<!doctype html><meta charset="utf-8"><title>表单</title><body st
 <form onsubmit="window.sent = field.value; return false"><input id="field" style="width: 200px; height: 40px"></form>
 <a href="/popup" target="_blank" style="display: block; height: 40px">link</a><input type="file" id="file" style="height: 40px">`;
 
+const PDF = `%PDF-1.1
+1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 200 200]>> endobj
+trailer <</Root 1 0 R>>`;
+
 let running: TestShell;
 let origin: string;
 let requested: string[] = [];
@@ -24,6 +30,7 @@ let made: PageView[] = [];
 const site = createServer(({ url = '' }, response) => {
   requested.push(url);
   if (url === '/cut') response.destroy();
+  else if (url === '/report.pdf') response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(PDF);
   else if (url === '/private') response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end('no entry');
   else
     response
@@ -216,6 +223,29 @@ test('a download is refused and reported', async () => {
   await view.runScript(`document.querySelector('#save').click()`);
   await eventually(() => urls.length > 1);
   expect([urls, view.url]).toEqual([[`${origin}/table.csv`, expect.stringMatching('^blob:')], `${origin}/form`]);
+});
+
+test('the viewer of a PDF file goes on after the user has pressed its print button', async () => {
+  const view = await openView('/report.pdf');
+  let saves = 0;
+  view.on('download-refused', () => (saves += 1));
+  await view.debugger.attach('1.3');
+  const press = async (distanceFromRight: number) => {
+    const place = { x: 1280 - distanceFromRight, y: 28, button: 'left', clickCount: 1 };
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, ...place });
+    }
+  };
+  const canSave = async () => {
+    const before = saves;
+    await eventually(async () => {
+      await press(104);
+      return saves > before;
+    });
+  };
+  await canSave();
+  await press(68);
+  await canSave();
 });
 
 test('a capture is the visible page, as PNG or JPEG', async () => {

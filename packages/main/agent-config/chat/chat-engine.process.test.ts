@@ -85,6 +85,20 @@ test('answers the last question with the conversation before it, and stores the 
   ]);
 });
 
+test('stores an answer later when the cloud fails at its end, and sends it with the next question', async () => {
+  const { engine, add, stored } = await signedInChat();
+  const { conversationId } = await add('One');
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 502, times: 2 });
+  model.reply('First', 'Second');
+  expect((await updatesOf(engine.processAgentAsk())).at(-1)).toEqual({ content: 'First', finish: true });
+  await add('Two', conversationId);
+  await updatesOf(engine.processAgentAsk());
+  expect(model.calls.at(-1)?.body).toMatchObject({
+    messages: [{ content: 'One' }, { content: 'First' }, { content: 'Two' }],
+  });
+  expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['First', 'Second']);
+});
+
 test('begins an answer anew after its stream broke, and stores it whole and once', async () => {
   const { engine, add, stored, log } = await signedInChat();
   const { conversationId } = await add('Q');
@@ -94,6 +108,18 @@ test('begins an answer anew after its stream broke, and stores it whole and once
   expect(updates.at(-1)).toEqual({ content: 'Half of the answer', finish: true });
   expect((await stored(conversationId))[0]?.answer).toBe('Half of the answer');
   expect(log.text).toContain('[fetchAsk] Retry attempt 1/2');
+});
+
+test('keeps the part of an answer that arrived before the connection was lost for good', async () => {
+  const { engine, add } = await signedInChat();
+  await add('Q');
+  model.reply([{ text: 'Half of ' }, 'cut']);
+  const updates: unknown[] = [];
+  for await (const { res } of engine.processAgentAsk()) {
+    if (updates.length === 0) await cloud.control('POST', 'fault', { path: '/api/v1/ask', cut: true, times: 2 });
+    updates.push(res[0]?.content);
+  }
+  expect(updates.at(-1)).toBe('Half of \n\n网络连接异常，请检查网络后重试~');
 });
 
 test('an answer that begins anew shows no steps and sources of an earlier attempt', async () => {

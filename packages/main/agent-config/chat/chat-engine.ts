@@ -1,4 +1,3 @@
-import type { CloudResult } from '@velmor/shared/actions/account';
 import { type ChatItem, type ChatUpdate, type ParsedEntry, QuestionType } from '@velmor/shared/actions/cloud-chat';
 import { partsOfWholeText } from '@velmor/shared/tool-tags';
 import { messageOf } from '../../core/base/error-message.ts';
@@ -21,6 +20,7 @@ export interface ChatEngineNeeds {
 }
 
 const PREVIEW_LENGTH = 20;
+const STORE_AGAIN_MS = 30_000;
 const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
 
 /** Holds the questions of the open conversation, and gets an answer to the last one. */
@@ -30,6 +30,9 @@ export class ChatEngine {
   private openId: number | undefined;
   /** The answers in progress. The user may ask in several conversations at the same time. */
   private readonly running = new Map<AbortController, ChatQuestion>();
+  /** The answers that the cloud has not stored yet, by the ids of their questions. */
+  private readonly unstored = new Map<number, ChatQuestion>();
+  private storeTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly needs: ChatEngineNeeds) {}
 
@@ -57,13 +60,24 @@ export class ChatEngine {
     if (this.isOpen(question.conversationId)) this.chatList = [...this.chatList, question];
   }
 
-  /** Stores an answer in the cloud. */
-  async updateChat(question: ChatQuestion): Promise<CloudResult> {
-    const result = await this.needs.cloudApi.put('/api/v1/conversation/question', question);
-    if (result.code === 0) {
-      this.chatList = this.chatList.map((each) => (each.itemId === question.itemId ? question : each));
+  /** Stores an answer in the cloud. While the cloud cannot be reached, the answer is kept here and sent again. */
+  async updateChat(question: ChatQuestion): Promise<void> {
+    this.chatList = this.chatList.map((each) => (each.itemId === question.itemId ? question : each));
+    this.unstored.set(question.itemId, question);
+    await this.storeAnswers();
+  }
+
+  /** Sends the answers that the cloud has not stored yet. */
+  async storeAnswers(): Promise<void> {
+    clearTimeout(this.storeTimer);
+    for (const [id, question] of this.unstored) {
+      const { code, httpStatus = 0 } = await this.needs.cloudApi.put('/api/v1/conversation/question', question);
+      const mayPass = code === -1 && (httpStatus < 400 || httpStatus >= 500);
+      if (!mayPass && this.unstored.get(id) === question) this.unstored.delete(id);
     }
-    return result;
+    if (this.unstored.size === 0) return;
+    clearTimeout(this.storeTimer);
+    this.storeTimer = setTimeout(() => void this.storeAnswers(), STORE_AGAIN_MS).unref();
   }
 
   /** Converts the questions of a conversation into the form that the cloud's "ask" service expects. */
@@ -108,11 +122,17 @@ export class ChatEngine {
     // A page that was reloaded asks its open question again.
     for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort();
     this.running.set(ask, question);
+    let received = '';
     try {
-      yield* this.answer(question, questions, ask.signal);
+      for await (const update of this.answer(question, questions, ask.signal)) {
+        received = update.res[0]?.content || received;
+        yield update;
+      }
     } catch (error) {
       this.needs.log.error(`[对话] AI 请求失败: ${messageOf(error)}`);
-      yield lastUpdate(failedAnswer(failureText(messageOf(error))));
+      // The user may be reading what has arrived before the connection broke.
+      const failure = failureText(messageOf(error));
+      yield lastUpdate(failedAnswer(received ? `${received}\n\n${failure}` : failure));
     } finally {
       this.running.delete(ask);
     }

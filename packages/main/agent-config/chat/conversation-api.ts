@@ -19,7 +19,11 @@ export class ConversationApi {
   /** The first page opens a conversation: its questions become those that the engine answers. */
   async getChatList(params: ChatListParams): Promise<CloudResult<ChatListPage>> {
     const opens = params.page === 1;
-    if (opens) this.engine.open(params.conversationId);
+    if (opens) {
+      this.engine.open(params.conversationId);
+      // Otherwise the list could lack an answer that the user has already read.
+      await this.engine.storeAnswers();
+    }
     const result = await this.cloudApi.get<ChatListPage>('/api/v1/conversation/question/list', {
       params: { ...params },
     });

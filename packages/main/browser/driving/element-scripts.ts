@@ -103,8 +103,8 @@ const FOCUS_IN = `const focusIn = ({ activeElement }) =>
 
 /**
  * Focuses the element and selects its content. Gives how it takes text: "insert", "keys" for a part of a date or time,
- * "editor" where the page itself has to select what it shows, or null when the text would be lost or land in the field
- * that had the focus before.
+ * "value" for a whole one, "editor" where the page itself has to select what it shows, or null when the text would be
+ * lost or land in the field that had the focus before.
  */
 export const FOCUS_AND_SELECT = `function (clear) {
   ${FOCUS_IN}
@@ -120,6 +120,7 @@ export const FOCUS_AND_SELECT = `function (clear) {
   const field = this.matches(':focus') ? this : focusIn(document);
   if (!field || (field === before && !this.contains(field))) return null;
   if (!field.matches(':read-write') && !field.editContext) return field.role === 'spinbutton' ? 'keys' : null;
+  if (['date', 'time', 'datetime-local', 'month', 'week'].includes(field.type)) return 'value';
   // Many editors read the keys from a text area that nobody sees, and keep the text elsewhere. In others, the document
   // holds only the lines in view.
   const { x, y, width, height } = field.getBoundingClientRect();
@@ -135,6 +136,26 @@ export const FOCUS_AND_SELECT = `function (clear) {
   }
   field.select?.();
   return 'insert';
+}`;
+
+/**
+ * Gives the focused date or time field a value, which the engine would not insert as text. Gives null, or an example when
+ * the field does not take the value and keeps its own.
+ */
+export const SET_DATE = `function (text) {
+  ${FOCUS_IN}
+  const field = focusIn(document);
+  const before = field.value;
+  // As above, past the setters of frameworks.
+  const set = (value) => Reflect.set(Object.getPrototypeOf(field), 'value', value, field);
+  set(text);
+  if (text !== '' && field.value === '') {
+    set(before);
+    const examples = { date: '2026-03-07', time: '14:30', month: '2026-03', week: '2026-W10' };
+    return examples[field.type] ?? '2026-03-07T14:30';
+  }
+  for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+  return null;
 }`;
 
 /**

@@ -1,14 +1,22 @@
 import { messageOf } from '../../core/base/error-message.ts';
 import { BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import type { DebuggerLink } from './debugger-link.ts';
-import { AIM, CHOOSE_OPTION, FILE_FIELD, FOCUS_AND_SELECT, PASTE_CODE, SCROLL_TO_MIDDLE } from './element-scripts.ts';
+import {
+  AIM,
+  CHOOSE_OPTION,
+  FILE_FIELD,
+  FOCUS_AND_SELECT,
+  PASTE_CODE,
+  SCROLL_TO_MIDDLE,
+  SET_DATE,
+} from './element-scripts.ts';
 
 export interface Point {
   x: number;
   y: number;
 }
 
-type TextWay = 'insert' | 'keys' | 'editor';
+type TextWay = 'insert' | 'keys' | 'value' | 'editor';
 
 const MAX_MOUSE_MOVES = 5;
 const OUTSIDE: Point = { x: -1, y: -1 };
@@ -66,6 +74,12 @@ export class PageElement {
     const way = (await focus()) ?? (await focus());
     if (!way) throw invalidRequest(`Element ${this.ref} takes no text: it is disabled, read-only or not a text field`);
     return way;
+  }
+
+  /** Fills the focused date or time field. */
+  async setDate(text: string): Promise<void> {
+    const example = await this.call<string | null>(SET_DATE, text);
+    if (example) throw invalidRequest(`Element ${this.ref} takes only a value such as ${example}`);
   }
 
   /** Gives false when the focused field is none of a code editor. */

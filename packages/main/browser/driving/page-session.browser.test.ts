@@ -157,6 +157,18 @@ test('a field that is read-only until it has the focus takes text, and a tree it
   expect(await said()).toEqual(['2026-03-09', 'name']);
 });
 
+test('a date or time field takes a value in the form that the field names, and keeps its own when it gets another', async () => {
+  const { type, said } = await pageOf(`
+    <input type="date" aria-label="Day" value="2026-01-31" onchange="say(value)">
+    <input type="time" aria-label="Start" oninput="say(value)">
+    <input type="datetime-local" aria-label="End" onchange="say(value)">`);
+  await expect(type('Date "Day"', '12/20/2026')).rejects.toThrow('takes only a value such as 2026-03-07');
+  await type('Date "Day"', '2026-12-20');
+  await type('InputTime "Start"', '09:30');
+  await type('DateTime "End"', '2026-12-20 18:00');
+  expect(await said()).toEqual(['2026-12-20', '09:30', '2026-12-20T18:00']);
+});
+
 test('boxes that only a script makes clickable can be clicked, and no part of a control gets a second reference', async () => {
   const { session, signal, click, said } = await pageOf(`<style>.hand { cursor: pointer }</style>
     <div class="hand" onclick="say('row')"><span>Order 17</span></div>

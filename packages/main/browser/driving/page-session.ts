@@ -99,6 +99,8 @@ export class BrowserPageSession {
     const way = await field.focusAndSelect(clear);
     if (way === 'keys') {
       for (const key of text) await this.sendKeyEvents(pressOf({ key }, key), signal);
+    } else if (way === 'value') {
+      await field.setDate(text);
     } else {
       if (way === 'editor') {
         await raceWithAbort(sleep(EDITOR_FOCUS_MS), signal, () => abortedError('Typing'));

@@ -32,7 +32,7 @@ test('the first quit waits for the clean-up, a second one does not', async () =>
   cleanup.addServiceStop('service.stop', () => stopped);
 
   expect(isHeldBack()).toBe(true);
-  expect(handlers.isQuitting()).toBe(true);
+  expect([handlers.isQuitting(), handlers.isEndingForGood()]).toEqual([true, true]);
   expect(isHeldBack()).toBe(false);
   expect(exit).not.toHaveBeenCalled();
 
@@ -52,6 +52,8 @@ test('the quit of an update passes, since its installation has cleaned up alread
   handlers.setInstallRequestSource(() => request);
   request.cleanupComplete = true;
   expect(isHeldBack()).toBe(false);
+  // The updated program opens by itself, so no start may wait to take its place.
+  expect([handlers.isQuitting(), handlers.isEndingForGood()]).toEqual([true, false]);
 });
 
 test('a log that does not close cannot keep the program alive', async () => {

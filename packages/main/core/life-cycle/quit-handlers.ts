@@ -35,6 +35,11 @@ export class QuitHandlers {
     return this.quitting;
   }
 
+  /** False while the program ends only to start again with an update. */
+  isEndingForGood(): boolean {
+    return this.quitting && this.installRequest() === null;
+  }
+
   quit(): void {
     this.quitting = true;
     this.shell.quit();

@@ -35,7 +35,13 @@ export function applicationMenu(
     {
       label: '文件',
       submenu: [
-        { label: '新聊天', shortcut: 'CmdOrCtrl+N', action: () => void startOver(mainWindow) },
+        {
+          label: '新聊天',
+          shortcut: 'CmdOrCtrl+N',
+          // The pages start over, which ends the pages of all browser tabs.
+          yieldsToViews: true,
+          action: () => void startOver(mainWindow),
+        },
         separator,
         { label: '关闭窗口', action: () => shell.windows.focused()?.close() },
       ],

@@ -3,6 +3,8 @@ import { decodeText } from './text-encoding.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
 const PRESENTATION = 'ppt/presentation.xml';
+const PICTURE = `<p:pic xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"><p:nvPicPr><p:cNvPr id="0" name=""/>
+  <p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill/><p:spPr/></p:pic>`;
 const RELATIONSHIPS = 'ppt/_rels/presentation.xml.rels';
 
 export interface SlideDeck {
@@ -49,19 +51,37 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     const path = target && new URL(target, `file:///${name}`).pathname.slice(1);
     return path && parts[path] ? path : undefined;
   }
-  // A picture that fills a placeholder has the placeholder's place, and the library leaves it out without its own.
+  const templates = new Map<string, Element[][]>();
+  /** The placeholders of a slide's layout, and those of the layout's master. */
+  function placeholdersFor(slide: string): Element[][] {
+    const layout = parentOf(slide, 'slideLayout');
+    if (!layout) return [];
+    const master = parentOf(layout, 'slideMaster');
+    const found = templates.get(layout) ?? [layout, master].map((name) => (name ? elementsOf(name, 'sp:has(ph)') : []));
+    templates.set(layout, found);
+    return found;
+  }
   for (const path of slidePaths.filter((each) => parts[each])) {
     const slide = documentOf(path);
-    const unplaced = [...slide.querySelectorAll('pic:has(ph) > spPr')].filter((shape) => !shape.querySelector('xfrm'));
-    if (unplaced.length === 0) continue;
-    const layout = parentOf(path, 'slideLayout');
-    const master = layout && parentOf(layout, 'slideMaster');
-    const placeholders = [layout, master].flatMap((name) => (name ? elementsOf(name, 'sp:has(ph):has(xfrm)') : []));
+    // The library draws neither of the two versions of such a shape. A text with formulas is one.
+    const versions = [...slide.querySelectorAll('spTree AlternateContent')];
+    for (const shape of versions) {
+      const drawn = [...shape.children].findLast(({ childElementCount }) => childElementCount > 0);
+      shape.replaceWith(...(drawn?.children ?? []));
+    }
+    // What fills a placeholder has the placeholder's place. Without its own, the library leaves pictures out, and puts
+    // footers and page numbers into the corner.
+    const unplaced = [...slide.querySelectorAll(':is(pic, sp):has(ph) > spPr')].filter(
+      (shape) => !shape.querySelector('xfrm'),
+    );
     for (const shape of unplaced) {
-      const place = placeOf(shape.parentElement?.querySelector('ph'), placeholders);
+      const place = placeOf(shape.parentElement?.querySelector('ph'), placeholdersFor(path));
       if (place) shape.prepend(slide.importNode(place, true));
     }
-    rewrite(path, () => new XMLSerializer().serializeToString(slide));
+    const filled = [...slide.querySelectorAll('sp > spPr:has(> blipFill)')];
+    for (const properties of filled) properties.parentElement?.before(slide.importNode(pictureIn(properties), true));
+    if (versions.length + unplaced.length + filled.length > 0)
+      rewrite(path, () => new XMLSerializer().serializeToString(slide));
   }
   return { bytes: packageOf(parts), slidePaths };
 }
@@ -76,11 +96,23 @@ function withPlainCategories(chart: string): string {
   );
 }
 
-function placeOf(placeholder: Element | null | undefined, placeholders: Element[]): Element | null | undefined {
+/** The picture that fills a shape, as one of its own. The library draws no such filling. */
+function pictureIn(shapeProperties: Element): Element {
+  const picture = new DOMParser().parseFromString(PICTURE, 'application/xml').documentElement;
+  for (const part of shapeProperties.children) {
+    if (part.localName === 'blipFill') picture.querySelector('blipFill')?.append(...part.cloneNode(true).childNodes);
+    else picture.querySelector('spPr')?.append(part.cloneNode(true));
+  }
+  return picture;
+}
+
+function placeOf(placeholder: Element | null | undefined, [layout = [], master = []]: Element[][]) {
   const same = (attribute: 'idx' | 'type') => (each: Element) => {
     const value = placeholder?.getAttribute(attribute);
     return value && each.querySelector('ph')?.getAttribute(attribute) === value;
   };
-  const found = placeholders.find(same('idx')) ?? placeholders.find(same('type'));
-  return found?.querySelector('xfrm');
+  // A master counts its placeholders differently.
+  const own = layout.find(same('idx')) ?? layout.find(same('type'));
+  const inherited = master.find(same('type')) ?? master.find(same('idx'));
+  return own?.querySelector('xfrm') ?? inherited?.querySelector('xfrm');
 }

@@ -13,7 +13,7 @@ export const providerAuth: Translated<typeof zh> = {
   deleted: 'Deleted',
   goSignup: 'Go to signup',
   inUse: 'In use',
-  keyChangePostponed: 'Tasks are running. The change of the key takes effect when they have ended.',
+  keyChangePostponed: 'Tasks are running or waiting for you. The change of the key takes effect when they have ended.',
   loadFailed: 'Failed to load',
   modelProviders: 'Model providers',
   modelsRefreshed: 'Refreshed {{count}} models',

@@ -10,7 +10,7 @@ export const providerAuth = {
   deleted: '已删除',
   goSignup: '前往注册',
   inUse: '使用中',
-  keyChangePostponed: '有任务正在执行，密钥的更改将在任务结束后生效',
+  keyChangePostponed: '有任务正在执行或等待你确认，密钥的更改将在任务结束后生效',
   loadFailed: '加载失败',
   modelProviders: '模型提供商',
   modelsRefreshed: '已刷新 {{count}} 个模型',

@@ -11,6 +11,8 @@ const LOAD_FAILURES = [
   ['timeout', /ERR_CONNECTION_TIMED_OUT|ERR_TIMED_OUT/i],
   ['offline', /ERR_INTERNET_DISCONNECTED|ERR_NETWORK_CHANGED/i],
   ['certificate', /ERR_CERT_/i],
+  // The second is the host's answer to a path that the user has typed.
+  ['missing', /ERR_FILE_NOT_FOUND|^本地文件不存在/i],
   ['stopped', /^Browser renderer stopped/],
 ] as const;
 

@@ -30,6 +30,7 @@ test('load errors are recognised in any letter case and after a prefix', () => {
   const errors = ['net::err_cert_date_invalid', 'ERR_CONNECTION_TIMED_OUT', 'ERR_NETWORK_CHANGED', 'Load failed (-2)'];
   expect(errors.map(classifyLoadError)).toEqual(['certificate', 'timeout', 'offline', 'generic']);
   expect(classifyLoadError('Browser renderer stopped (killed)')).toBe('stopped');
+  expect(classifyLoadError('ERR_FILE_NOT_FOUND')).toBe('missing');
 });
 
 test('the floating window starts in the corner, keeps its shape and shrinks to fit', () => {

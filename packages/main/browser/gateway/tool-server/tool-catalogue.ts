@@ -52,8 +52,8 @@ export const TOOLS = [
   ),
   tool(
     'type',
-    'Replaces the text of a field or an editor; no click is needed first. Date and time fields are filled part by part, each ' +
-      'through its own spinbutton. Leave passwords, verification codes and payment details to the user.',
+    'Replaces the text of a field or an editor; no click is needed first. A date or time field takes a value such as ' +
+      '2026-03-07, 14:30 or 2026-03-07T14:30. Leave passwords, verification codes and payment details to the user.',
     { pageHandle, ref, text: text('At most 10000 characters. An empty text empties the field.') },
     { submit: flag('Press Enter afterwards.') },
   ),

@@ -19,6 +19,12 @@ it.each([
   [{ data: { responseBody: 'InsufficientBalance' } }, 'API 余额不足，请先充值', undefined, false],
   [{ message: 'The model x was not found' }, '模型不存在或无权访问，请检查模型配置', undefined, false],
   [{ message: 'maximum context reached' }, '上下文超长，请清理对话或新建会话', undefined, false],
+  [
+    { message: "Invalid 'tools': array too long. Expected an array with maximum length 128, but got 161 instead." },
+    '工具数量超过模型的上限，请卸载暂时不用的 MCP 服务器或更换模型',
+    undefined,
+    false,
+  ],
   [{ message: 'The provider returned empty output' }, '模型服务异常，请重试', undefined, false],
   [{ message: 'fetch failed' }, '网络连接异常，请检查网络', undefined, true],
   [

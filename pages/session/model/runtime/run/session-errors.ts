@@ -18,6 +18,8 @@ export interface ErrorClassification {
 const FRIENDLY_TEXTS = [
   [/proxy authentication required/i, 'halden.session.errProxySignIn'],
   [/project folder is missing/i, 'halden.session.errFolderMissing'],
+  // Some providers take no more than 128 tools.
+  [/'tools': array too long|too many tools/i, 'halden.session.errTooManyTools'],
   [/insufficient\s*balance|余额不足|余额可用/i, 'halden.session.errInsufficientBalance'],
   [/rate\s*limit|速率限制|频率|too many requests/i, 'halden.session.errRateLimit', '429'],
   [/empty\s*usage|provider returned empty/i, 'halden.session.errEmptyUsage'],

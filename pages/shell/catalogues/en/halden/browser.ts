@@ -12,11 +12,12 @@ export const browser: Translated<typeof zh> = {
   loading: 'Loading...',
   newTab: 'New tab',
   tooManyTabs:
-    'A project can have 8 web pages open at a time. Close one that you no longer need, or wait until the agent has finished with its pages.',
+    'A project can have 8 web pages open at a time, including those in its other sessions. Close one that you no longer need, or wait until the agent has finished with its pages.',
   navigationFailed: 'The page failed to load. Check the URL and try again.',
   error: {
     title: "This site can't be reached",
     stoppedTitle: 'The page has stopped working',
+    missingTitle: 'File not found',
     description: 'The page could not be loaded. Check the address or try again later.',
     descriptionWithAddress: "We couldn't connect to {{address}}. Check the address or try again later.",
     reason: {
@@ -26,6 +27,7 @@ export const browser: Translated<typeof zh> = {
       offline: 'The network connection was interrupted.',
       certificate: "There is a problem with this site's security certificate.",
       generic: 'A network error occurred while loading the page.',
+      missing: 'It may have been moved, renamed or deleted.',
       stopped: 'The computer may have run out of memory. Reload the page to continue.',
     },
     retry: 'Reload',

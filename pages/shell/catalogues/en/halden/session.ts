@@ -15,6 +15,7 @@ export const session: Translated<typeof zh> = {
   errUnauthorized: 'API key invalid or expired. Please check configuration.',
   errModelNotFound: 'Model not found or no access. Please check model configuration.',
   errContextLength: 'Context too long. Please clear the conversation or start a new session.',
+  errTooManyTools: 'Too many tools for this model. Uninstall MCP servers or choose another model.',
   errProxySignIn: 'The network proxy requires a sign-in. Check the user name and password of the system proxy',
   errTimeout: 'Request timed out. Please retry.',
   errNetwork: 'Network issue. Please check your connection.',

@@ -8,11 +8,13 @@ export const browser = {
   downloadRefused: '这里不能下载文件，请点击页面上方的“在外部浏览器打开”。',
   loading: '加载中...',
   newTab: '新建标签页',
-  tooManyTabs: '每个项目最多同时打开 8 个网页。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
+  tooManyTabs:
+    '每个项目最多同时打开 8 个网页，其他会话中的也计算在内。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
   navigationFailed: '网页加载失败，请检查网址后重试',
   error: {
     title: '无法访问此网站',
     stoppedTitle: '页面已停止运行',
+    missingTitle: '找不到此文件',
     description: '页面暂时无法加载。请检查网址或稍后重试。',
     descriptionWithAddress: '无法连接到 {{address}}。请检查网址或稍后重试。',
     reason: {
@@ -22,6 +24,7 @@ export const browser = {
       offline: '网络连接已断开。',
       certificate: '此网站的安全证书存在问题。',
       generic: '加载页面时遇到了网络问题。',
+      missing: '它可能已被移动、改名或删除。',
       stopped: '可能是内存不足。重新加载即可继续。',
     },
     retry: '重新加载',

@@ -12,6 +12,7 @@ export const session = {
   errUnauthorized: 'API Key 无效或已过期，请检查配置',
   errModelNotFound: '模型不存在或无权访问，请检查模型配置',
   errContextLength: '上下文超长，请清理对话或新建会话',
+  errTooManyTools: '工具数量超过模型的上限，请卸载暂时不用的 MCP 服务器或更换模型',
   errProxySignIn: '网络代理要求登录，请检查系统代理的用户名和密码',
   errTimeout: '请求超时，请重试',
   errNetwork: '网络连接异常，请检查网络',

@@ -1,0 +1,29 @@
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it } from 'vitest';
+import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { UserProvider } from '../../shell/state/user-provider.tsx';
+import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
+import { PlexaKeysPanel } from './plexa-keys-panel.tsx';
+
+afterEach(cleanup);
+
+const KEY = { id: 1, name: 'laptop', apiKey: 'sk-0123456789', createTime: '2026-12-27 20:51:42', disabled: false };
+
+it('does not call an account empty whose keys could not be loaded', async () => {
+  const replies = [failure(''), success({ records: [KEY] })];
+  installTestHost({ 'plexa:keys': () => replies.shift(), 'work:getApiKeyStatus': () => success(null) });
+  render(
+    <KitProvider>
+      <UserProvider>
+        <PlexaKeysPanel embedded />
+      </UserProvider>
+    </KitProvider>,
+  );
+
+  await screen.findByText('加载失败');
+  expect([screen.queryByText('暂无数据'), screen.queryByText('0 个')]).toEqual([null, null]);
+  await userEvent.click(screen.getByRole('button', { name: '重试' }));
+  await screen.findByText('laptop');
+  await screen.findByText('1 个');
+});
