@@ -96,6 +96,18 @@ test('a question about a delivery changes nothing of its record', async () => {
   expect((await run('解决方案：e')).detail.delivery).toMatchObject({ summary: 'e', sections: { solution: 'e' } });
 });
 
+test('a correction that is reported in one sentence leaves the delivery complete', async () => {
+  const { commit, run } = await runningItem();
+  commit('fix');
+  await run(SUMMARY);
+  commit('correction');
+  expect((await run('Renamed it.')).detail.delivery).toMatchObject({
+    summary: 'Renamed it.',
+    sections: { problem: 'a', rootCause: 'b', solution: 'c', testResult: 'd' },
+    acceptance: { missingSections: [] },
+  });
+});
+
 test('a worktree that was deleted before the request was made is no dead end', async () => {
   const { commit, run, followUp, worktree, restoreWorktree, item, requests } = await runningItem();
   requests.service.state = 'down';

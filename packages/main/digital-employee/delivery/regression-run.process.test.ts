@@ -40,7 +40,7 @@ test('a regression runs on the target branch as it is hosted, and leaves nothing
   await expect(run({ ...passing, cwd: 'missing' })).rejects.toThrow('目标分支缺少回归目录：missing');
 
   // What a host leaves that was killed while git added the worktree.
-  const folders = () => readdirSync(join(folder, '.velmor/verification'));
+  const folders = () => readdirSync(join(folder, '.velmor/verification')).filter((name) => name !== '.npmignore');
   expect(folders()).toEqual([]);
   const hook = join(folder, '.git/hooks/post-checkout');
   writeFileSync(hook, '#!/bin/sh\nexit 1', { mode: 0o755 });
@@ -61,6 +61,18 @@ test('a regression runs on the target branch as it is hosted, and leaves nothing
   expect(git('for-each-ref', 'refs/velmor')).toBe('');
   expect(git('branch', '--show-current')).toBe('main');
   expect(log.warn).not.toHaveBeenCalled();
+});
+
+test('an npm package that is made during a regression does not contain its worktree', async () => {
+  const { folder, commit, git } = repositoryWithOrigin('gitlab.test');
+  commit('code.js');
+  git('push', '--quiet');
+  writeFileSync(join(folder, 'package.json'), '{ "name": "project", "version": "1.0.0" }');
+  const item = { id: 'item', workspacePathSnapshot: folder, targetBranch: 'main' } as WorkItem;
+  const config = { command: 'cd ../../.. && npm pack --dry-run --json', cwd: '.' };
+  const { output } = await runLocalRegression(item, config, { warn: vi.fn() });
+  expect(output).toContain('"path": "code.js"');
+  expect(output).not.toContain('.velmor');
 });
 
 test('a regression keeps its result when its folder cannot be deleted, and the next one takes another', async () => {

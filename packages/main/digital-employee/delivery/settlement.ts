@@ -267,10 +267,14 @@ export class Settlement {
   private storeRecord(id: string, status: DeliveryStatus, outcome: Outcome, commit?: string, mrUrl?: string): void {
     const item = this.store().findById(id);
     if (!item) return;
-    const { summary: result, artifacts, sessionId } = outcome;
-    const { branchName } = item;
-    const delivery = buildDeliveryRecord({ item, result, artifacts, status, commit, mrUrl, branchName, sessionId });
-    this.store().update(id, { detail: { ...item.detail, delivery } });
+    const { summary, artifacts, sessionId } = outcome;
+    const { branchName, detail } = item;
+    // A correction is often reported in one sentence. The sections that it leaves out stay as an earlier run of the same
+    // execution has reported them.
+    const result = storedSummary(detail);
+    const record = buildDeliveryRecord({ item, result, artifacts, status, commit, mrUrl, branchName, sessionId });
+    const delivery = { ...record, summary: summary.solution || summary.raw || record.summary };
+    this.store().update(id, { detail: { ...detail, delivery } });
   }
 
   /** The item as it is now, after a wait. */

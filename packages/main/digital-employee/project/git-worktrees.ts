@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
@@ -8,7 +8,7 @@ import { pathInside } from '../../core/base/path-inside.ts';
 import { fetchBranch, findDefaultBranch, isGoneFromOrigin, recordedDefaultBranch } from './origin-branches.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
 import { hasUncommittedWork, recordFirstChanges } from './uncommitted-work.ts';
-import { addWorktree, isEmpty, lacksIndex } from './worktree-checkout.ts';
+import { addWorktree, excludeFromNpmPackages, isEmpty, lacksIndex } from './worktree-checkout.ts';
 
 const MAX_SLUG_LENGTH = 64;
 /** A checkout of a large project, with the project's own hooks, may take long. This is the longest that a timer can wait. */
@@ -121,9 +121,7 @@ export async function createWorkItemWorktree(
   await git(repo, 'check-ref-format', '--branch', branch);
   const path = options.worktreePath?.trim() || workItemWorktreePath(repo, id, executionNumber);
   mkdirSync(dirname(path), { recursive: true });
-  // "npm publish" would otherwise include every worktree. It does not read the repository's own list of ignored files. A
-  // ".gitignore" here would also hide all files from tools that run inside a worktree.
-  writeFileSync(join(dirname(path), '.npmignore'), '*\n');
+  excludeFromNpmPackages(dirname(path));
   await hideWorktrees(repo);
   await clearBrokenWorktrees(repo, path, branch);
 

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { runGit } from './run-git.ts';
@@ -26,6 +26,14 @@ export async function addWorktree(
 export function isCompleteWorktree(folder: string): boolean {
   const index = indexOf(folder);
   return index !== undefined && existsSync(index);
+}
+
+/**
+ * Keeps a folder with worktrees out of the npm packages of the project. "npm publish" does not read the repository's own
+ * list of ignored files. A ".gitignore" here would also hide all files from tools that run inside a worktree.
+ */
+export function excludeFromNpmPackages(folder: string): void {
+  writeFileSync(join(folder, '.npmignore'), '*\n');
 }
 
 /** Whether a checkout was cut off. */
