@@ -80,7 +80,8 @@ it('asks before Escape or a click beside a form discards what was typed', async 
   const { page, openTab } = await userAtMarket();
   const tab = new McpTab(page);
   const form = page.getByRole('dialog', { name: '添加 MCP 服务器' });
-  const question = page.getByRole('dialog').filter({ hasText: '放弃已填写的内容？' });
+  // Not by its role, which it loses at once. The kit still gives Escape to a hidden dialog until it has removed it.
+  const question = page.locator('[role="dialog"]', { hasText: '放弃已填写的内容？' });
   await openTab('MCP 工具');
   await tab.button('添加MCP').click();
   await page.keyboard.press('Escape');
