@@ -246,6 +246,13 @@ it('opens a long session at its end, renders the rest without moving, and finds 
     }
   }
 
+  // The blocks between here and the end get their real heights only while the list passes them.
+  await page.mouse.click(700, 400);
+  await page.keyboard.press('End');
+  await list.reachesEnd();
+  await list.rests();
+  await list.reachesEnd();
+
   await page.keyboard.press('Control+f');
   await page.keyboard.insertText('End of answer 89.');
   await list.centresHit();

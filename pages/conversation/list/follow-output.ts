@@ -5,6 +5,7 @@ import {
   stopScrollingIntoView,
   USER_INPUTS,
 } from '../model/scroll-into-view.ts';
+import { completeEndKey } from './end-key.ts';
 import { ReaderPlace } from './reader-place.ts';
 
 const AT_BOTTOM_PX = 80;
@@ -79,11 +80,12 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     const options = { passive: true, signal: listeners.signal };
     container.addEventListener('scroll', onScroll, options);
     for (const type of USER_INPUTS) container.addEventListener(type, release, options);
+    completeEndKey(container, scrollToBottom, listeners.signal);
     return () => {
       observer.disconnect();
       listeners.abort();
     };
-  }, [state]);
+  }, [state, scrollToBottom]);
 
   useLayoutEffect(() => {
     if (state.mounted) {

@@ -1,0 +1,28 @@
+import { USER_INPUTS } from '../model/scroll-into-view.ts';
+
+const TEXT_FIELD = 'input, textarea, [contenteditable]';
+
+/**
+ * The browser scrolls to where the end is when the End key is pressed. On the way there, blocks get their real heights,
+ * and the end moves on. `scrollToEnd` then covers the rest.
+ */
+export function completeEndKey(list: HTMLElement, scrollToEnd: () => void, signal: AbortSignal): void {
+  let target: number | undefined;
+  const onInput = (event: Event) => {
+    const end = list.scrollHeight - list.clientHeight;
+    target = isEndKey(event) && list.scrollTop < end - 1 ? end : undefined;
+  };
+  const onScrollEnd = () => {
+    // The key may have scrolled something else, such as a long output in the list.
+    if (target === undefined || list.scrollTop < target - 1) return;
+    target = undefined;
+    scrollToEnd();
+  };
+  for (const type of USER_INPUTS) window.addEventListener(type, onInput, { passive: true, signal });
+  list.addEventListener('scrollend', onScrollEnd, { signal });
+}
+
+function isEndKey(event: Event): boolean {
+  if (!(event instanceof KeyboardEvent) || event.key !== 'End') return false;
+  return !(event.target instanceof Element && event.target.closest(TEXT_FIELD));
+}
