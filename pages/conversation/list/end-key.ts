@@ -1,6 +1,4 @@
-import { USER_INPUTS } from '../model/scroll-into-view.ts';
-
-const TEXT_FIELD = 'input, textarea, [contenteditable]';
+import { onScrollInput } from '../model/scroll-into-view.ts';
 
 /**
  * The browser scrolls to where the end is when the End key is pressed. On the way there, blocks get their real heights,
@@ -10,7 +8,8 @@ export function completeEndKey(list: HTMLElement, scrollToEnd: () => void, signa
   let target: number | undefined;
   const onInput = (event: Event) => {
     const end = list.scrollHeight - list.clientHeight;
-    target = isEndKey(event) && list.scrollTop < end - 1 ? end : undefined;
+    const isEndKey = event instanceof KeyboardEvent && event.key === 'End';
+    target = isEndKey && list.scrollTop < end - 1 ? end : undefined;
   };
   const onScrollEnd = () => {
     // The key may have scrolled something else, such as a long output in the list.
@@ -18,11 +17,6 @@ export function completeEndKey(list: HTMLElement, scrollToEnd: () => void, signa
     target = undefined;
     scrollToEnd();
   };
-  for (const type of USER_INPUTS) window.addEventListener(type, onInput, { passive: true, signal });
+  onScrollInput(list, onInput, signal);
   list.addEventListener('scrollend', onScrollEnd, { signal });
-}
-
-function isEndKey(event: Event): boolean {
-  if (!(event instanceof KeyboardEvent) || event.key !== 'End') return false;
-  return !(event.target instanceof Element && event.target.closest(TEXT_FIELD));
 }
