@@ -168,7 +168,7 @@ describe('a local server', () => {
       { status: 'connected' },
       { status: 'failed', statusError: expect.stringContaining('no-such-program') },
       { status: 'failed', statusError: expect.stringContaining('bad key [secret]') },
-      { status: 'failed', statusError: expect.stringContaining('timed out') },
+      { status: 'failed', statusError: expect.stringContaining('The start timed out after 0.1 seconds') },
       { status: 'failed', statusError: expect.stringContaining('command') },
       { status: 'disabled' },
     ]);
@@ -207,6 +207,23 @@ describe('a local server', () => {
     await vi.advanceTimersByTimeAsync(6000);
     writeFileSync(ready, '');
     expect((await offered).map(({ server }) => server)).toContain('slow');
+  });
+
+  test('may take minutes for its first start, which a new attempt to connect does not interrupt', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    const ready = join(root, 'ready');
+    const script = `echo $$ >> "$0"; until [ -e ${ready} ]; do sleep 0.05; done; exec "$@"`;
+    configure({ slow: { type: 'local', command: ['sh', '-c', script, `${pids}-slow`, ...localEntry(pids).command] } });
+    for (let attempt = 0; attempt < 2; attempt += 1) {
+      const connected = mcp.connect(folder, 'slow');
+      await until(() => notedProcesses(`${pids}-slow`).length > 0);
+      await vi.advanceTimersByTimeAsync(55_000);
+      expect(await connected).toBe(false);
+    }
+    expect(await mcp.states(folder)).toMatchObject([{ status: 'disconnected', statusCode: 'starting' }]);
+    writeFileSync(ready, '');
+    expect(await mcp.connect(folder, 'slow')).toBe(true);
+    expect(notedProcesses(`${pids}-slow`)).toHaveLength(1);
   });
 
   test('may refuse, be interrupted and die, and the next call starts a new one', async () => {
