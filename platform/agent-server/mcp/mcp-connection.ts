@@ -25,9 +25,12 @@ import type { McpResult, McpTool } from './mcp-contract.ts';
 import { resultOf, toolsOf } from './mcp-records.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
-const REMOTE_ATTEMPT_TIMEOUT_MS = 55_000;
-/** `npx` and the like download the program at its first start. If they were ended early, they would begin anew. */
-const LOCAL_ATTEMPT_TIMEOUT_MS = 10 * 60_000;
+const REMOTE_START_TIMEOUT_MS = 55_000;
+/**
+ * `npx` and the like download the program at its first start, which the entry's limit for a request does not cover. To
+ * end `npx` meanwhile can damage its copy of the program for good.
+ */
+const LOCAL_START_TIMEOUT_MS = 5 * 60_000;
 const MAX_TOOL_PAGES = 16;
 const MAX_ERROR_CHARACTERS = 1000;
 
@@ -128,7 +131,7 @@ export class McpConnection {
     let limit: NodeJS.Timeout | undefined;
     try {
       await unlessAborted(this.ending.signal, () => turn);
-      const limitMs = this.entry.config.type === 'local' ? LOCAL_ATTEMPT_TIMEOUT_MS : REMOTE_ATTEMPT_TIMEOUT_MS;
+      const limitMs = this.entry.config.type === 'local' ? LOCAL_START_TIMEOUT_MS : REMOTE_START_TIMEOUT_MS;
       limit = setTimeout(() => this.fail('failed', new Error('The server did not answer in time')), limitMs);
       const tools = await unlessAborted(this.ending.signal, () => this.open());
       this.ending.signal.throwIfAborted();
@@ -149,15 +152,13 @@ export class McpConnection {
     return this.client().getServerCapabilities()?.tools ? this.listTools() : [];
   }
 
-  private openLocal(settings: McpSettings & { type: 'local' }): Promise<void> {
-    const { environment, timeout = LOCAL_ATTEMPT_TIMEOUT_MS } = settings;
-    const [program, ...args] = settings.command;
+  private openLocal({ command: [program, ...args], environment }: McpSettings & { type: 'local' }): Promise<void> {
     const { variables, children, folder: runFolder } = this.needs;
     const folder = variables.workingFolder(runFolder);
     const command = [program, ...args.map((text) => variables.resolve(text))] as const;
     // Set PWD like a shell: the working folder alone does not contain the name of a folder behind a link.
     const options = { cwd: folder, env: { ...variables.environment(environment), PWD: folder } };
-    return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)), timeout);
+    return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)), LOCAL_START_TIMEOUT_MS);
   }
 
   private async openRemote({ url, headers: written, oauth }: McpSettings & { type: 'remote' }): Promise<void> {
@@ -266,16 +267,10 @@ export class McpConnection {
   }
 
   private reasonsOf(error: unknown): unknown[] {
-    const limitMs = exceededLimitOf(error);
-    if (limitMs !== undefined) {
-      const limit = `timed out after ${limitMs / 1000} seconds`;
-      // A server that does not answer at its start is ended.
-      const what =
-        this.state.is === 'connecting'
-          ? `The start ${limit}.`
-          : `The request ${limit}. The server may still be working on it.`;
+    if (hasTimedOut(error)) {
       return [
-        `${what} The user can allow more time with "timeout", in milliseconds, in the configuration of this MCP server.`,
+        `The request timed out after ${this.timeout / 1000} seconds. The server may still be working on it. ` +
+          'The user can allow more time with "timeout", in milliseconds, in the configuration of this MCP server.',
       ];
     }
     // `fetch` says only that it failed; the reason is its cause.
@@ -290,11 +285,9 @@ function settingsOf({ config }: McpEntry): McpSettings {
   throw new Error(error.issues.map(({ message, path }) => `${message} (${path.join('.')})`).join('; '));
 }
 
-/** In milliseconds, by the clock on this side: a server's own error of this code has no such data. */
-function exceededLimitOf(error: unknown): number | undefined {
-  if (!(error instanceof McpError) || error.code !== ErrorCode.RequestTimeout) return undefined;
-  const { timeout } = fieldsOf(error.data);
-  return typeof timeout === 'number' ? timeout : undefined;
+/** By the clock on this side: a server's own error of this code has no such data. */
+function hasTimedOut(error: unknown): boolean {
+  return error instanceof McpError && error.code === ErrorCode.RequestTimeout && 'timeout' in fieldsOf(error.data);
 }
 
 function httpStatusOf(error: unknown): number | undefined {
