@@ -40,6 +40,10 @@ it('opens a link, a file, an artifact and a new board; another session closes al
   await panel.add('画板');
   await panel.shows('新画板.vboard');
   expect(existsSync(join(home.defaultWorkspace, '新画板.vboard'))).toBe(true);
+  // A file that a turn has only changed stays listed beside what the session delivers.
+  await view.main.getByRole('button', { name: '查看全部产物' }).click();
+  const rows = panel.region.getByRole('listitem');
+  await expect.poll(() => rows.allInnerTexts()).toEqual(['新画板.vboard', '其他改动的文件', 'report.md']);
   expect(await panel.pageTitles()).toEqual(['Page one', 'notes.txt', '产物', 'report.md', '新画板.vboard']);
 
   await panel.button('面板全屏').click();
