@@ -28,14 +28,14 @@ export function applyStyle(selector: string, property: EditableStyleProperty, va
  * "text-white", are marked as important.
  */
 function isOverridden(element: HTMLElement, name: string, value: string): boolean {
-  const ownStyle = element.getAttribute('style');
+  const ownStyle = element.style.cssText;
   // During a transition, the computed style is still the old one.
   element.style.setProperty('transition', 'none', 'important');
   const [wanted, actual] = ['important', ''].map((priority) => {
     element.style.setProperty(name, value, priority);
     return getComputedStyle(element).getPropertyValue(name);
   });
-  setOrRemove(element, 'style', ownStyle);
+  element.style.cssText = ownStyle;
   return actual !== wanted;
 }
 
