@@ -170,6 +170,22 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
     await expect.poll(loads).toBe(count);
   }
 
+  // The page also has the keyboard once its address was entered, and once its tab was chosen.
+  const focused = () => page.evaluate('document.activeElement.localName');
+  await panel.address.fill(`${site.url}/one`);
+  await page.keyboard.press('Enter');
+  await expect.poll(loads).toBe(4);
+  await expect.poll(focused).toBe('page-view');
+  await page.keyboard.press('Control+r');
+  await expect.poll(loads).toBe(5);
+  await panel.button('Order form').click();
+  await panel.shows('Order form');
+  await panel.button('Page one').click();
+  await panel.shows('Page one');
+  await expect.poll(focused).toBe('page-view');
+  await page.keyboard.press('Control+r');
+  await expect.poll(loads).toBe(6);
+
   await panel.button('Order form').click();
   await panel.tabView.click({ position: { x: 80, y: 10 } });
   await page.keyboard.press('Tab');
