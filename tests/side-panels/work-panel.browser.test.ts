@@ -159,7 +159,9 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
 
   await view.main.getByRole('link', { name: 'the site' }).click();
   await panel.shows('Page one');
-  await panel.tabView.click();
+  // A page has the keyboard once its link was clicked.
+  const focused = () => page.evaluate('document.activeElement.localName');
+  await expect.poll(focused).toBe('page-view');
   await page.keyboard.press('Control+n');
   const loads = () => site.visited.filter((path) => path === '/one').length;
   for (const [key, count] of [
@@ -171,7 +173,6 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
   }
 
   // The page also has the keyboard once its address was entered, and once its tab was chosen.
-  const focused = () => page.evaluate('document.activeElement.localName');
   await panel.address.fill(`${site.url}/one`);
   await page.keyboard.press('Enter');
   await expect.poll(loads).toBe(4);

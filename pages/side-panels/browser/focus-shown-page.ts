@@ -5,3 +5,11 @@
 export function focusShownPage(): void {
   document.querySelector<HTMLElement>('page-view:not([inert])')?.focus({ preventScroll: true });
 }
+
+/** Does the same once a tab has been opened or chosen, unless the user is writing elsewhere by then. */
+export async function focusPageAfter(change: Promise<unknown>): Promise<void> {
+  const used = document.activeElement;
+  await change;
+  // The page can take the focus once it is shown.
+  requestAnimationFrame(() => document.activeElement === used && focusShownPage());
+}

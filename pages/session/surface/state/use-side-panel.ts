@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
+import { focusPageAfter } from '../../../side-panels/browser/focus-shown-page.ts';
 import { useSidePanelTabs } from '../../../side-panels/panel/use-side-panel-tabs.ts';
 import type { Selection } from './use-selection.ts';
 
@@ -16,7 +17,7 @@ export function useSidePanel({ sessionId, workspaceId, workingDir }: Selection, 
   useWindowEvent('browser:open-url-in-tab', ({ url, ...target }) => {
     // The link was clicked in the chat mode, which opens it.
     if (!visible) return;
-    void openFile({ ...target, url: target.path ? undefined : url, workspaceRoot: workingDir });
+    void focusPageAfter(openFile({ ...target, url: target.path ? undefined : url, workspaceRoot: workingDir }));
   });
   useEffect(() => {
     if (!visible) setFullscreen(false);
