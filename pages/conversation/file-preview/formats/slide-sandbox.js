@@ -26,6 +26,9 @@ async function render({ library, deck, width }) {
   }
   // The library draws charts from timers that it has just set.
   await new Promise((resolve) => setTimeout(resolve));
+  // The library gives a background picture a size without a unit, which the browser ignores.
+  for (const { style } of previewer.wrapper.querySelectorAll('[style*="background-image"]'))
+    style.backgroundSize ||= '100% 100%';
   return previewer.wrapper.innerHTML;
 }
 
