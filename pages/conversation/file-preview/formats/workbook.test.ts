@@ -37,7 +37,10 @@ test.each([
 ])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code = '') => {
   const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
   const styles = new TextDecoder().decode(parts['xl/styles.xml']).replace('numFmtId="14"', `numFmtId="${id}"`);
-  const own = code ? styles.replace('</numFmts>', `<numFmt numFmtId="${id}" formatCode="${code}"/>$&`) : styles;
+  // Some programs write the list without its optional attribute.
+  const own = code
+    ? styles.replace(/<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="${id}" formatCode="${code}"/>`)
+    : styles;
   parts['xl/styles.xml'] = new TextEncoder().encode(own);
   expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
 });

@@ -87,7 +87,7 @@ function withFormats(styles: string): string {
     ([id, code]) => `<numFmt numFmtId="${id}" formatCode="${code}"/>`,
   );
   // The workbook's own formats come later in the list, and so hold over these.
-  const list = /<numFmts[^>]*[^/]>/.test(styles)
+  const list = /<numFmts(?![^>]*\/>)/.test(styles)
     ? styles.replace(/<numFmts[^>]*>/, `$&${added.join('')}`)
     : styles.replace(/<styleSheet[^>]*>/, `$&<numFmts>${added.join('')}</numFmts>`);
   return list.replace(/(?<=formatCode=")[^"]*/g, quotedWords);
