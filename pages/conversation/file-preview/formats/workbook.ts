@@ -7,7 +7,15 @@ const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;
 const NUMBER = /^[-+]?[\d,.]+%?$/;
 /** One more row than is shown, to detect that the sheet continues. */
-const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, cellNF: true, sheetStubs: true };
+const OPTIONS = {
+  dense: true,
+  sheetRows: MAX_ROWS + 1,
+  cellHTML: false,
+  cellNF: true,
+  sheetStubs: true,
+  // Without the styles, the library does not tell which rows and columns are hidden.
+  cellStyles: true,
+};
 /** The format of the system's short date. The library's own shows 1926 and 2026 alike. */
 const SHORT_DATE = 'yyyy/m/d';
 /** Formats that a workbook names by number alone. Those from 27 on are the ones of a Chinese Excel. */
@@ -49,6 +57,8 @@ export interface Sheet {
   columns: string[];
   /** Null for a cell that a merged one covers. */
   rows: (SheetCell | null)[][];
+  /** Whether each column or row is hidden. A filter hides rows, too. The lists may be shorter than the sheet. */
+  hidden: { columns: boolean[]; rows: boolean[] };
   complete: boolean;
 }
 
@@ -123,7 +133,12 @@ function sheetOf(name: string, sheet: WorkSheet = {}, dates: DateSystem = {}): S
     columns.map((_, column) => cellOf(data[row]?.[column], dates)),
   );
   for (const range of sheet['!merges'] ?? []) merge(rows, range);
-  return { name, columns, rows, complete: height <= MAX_ROWS && width <= MAX_COLUMNS };
+  const isHidden = (line: { hidden?: boolean } | undefined) => line?.hidden === true;
+  const hidden = {
+    columns: Array.from(sheet['!cols'] ?? [], isHidden),
+    rows: Array.from(sheet['!rows'] ?? [], isHidden),
+  };
+  return { name, columns, rows, hidden, complete: height <= MAX_ROWS && width <= MAX_COLUMNS };
 }
 
 function cellOf(cell: CellObject | undefined, dates: DateSystem): SheetCell {

@@ -63,11 +63,17 @@ function WorkbookView({ sheets }: { sheets: Sheet[] }) {
   );
 }
 
-function SheetTable({ sheet: { name, columns, rows } }: { sheet: Sheet }) {
+function SheetTable({ sheet: { name, columns, rows, hidden } }: { sheet: Sheet }) {
   return (
     <GrowingList step={ROWS_PER_STEP}>
       {(count) => (
         <table aria-label={name} className="w-max border-separate border-spacing-0 text-row tabular-nums">
+          <colgroup>
+            <col />
+            {columns.map((column, index) => (
+              <col key={column} className={cn(hidden.columns[index] && 'collapse')} />
+            ))}
+          </colgroup>
           <thead>
             <tr>
               <td className={cn(HEADING, 'top-0 left-0 z-2 min-w-9')} />
@@ -81,7 +87,7 @@ function SheetTable({ sheet: { name, columns, rows } }: { sheet: Sheet }) {
           <tbody>
             {rows.slice(0, count).map((cells, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a row is identified by its number.
-              <SheetRow key={index} number={index + 1} cells={cells} columns={columns} />
+              <SheetRow key={index} number={index + 1} cells={cells} columns={columns} hidden={hidden.rows[index]} />
             ))}
           </tbody>
         </table>
@@ -90,9 +96,16 @@ function SheetTable({ sheet: { name, columns, rows } }: { sheet: Sheet }) {
   );
 }
 
-const SheetRow = memo(function SheetRow(props: { number: number; cells: Sheet['rows'][number]; columns: string[] }) {
+interface SheetRowProps {
+  number: number;
+  cells: Sheet['rows'][number];
+  columns: string[];
+  hidden: boolean | undefined;
+}
+
+const SheetRow = memo(function SheetRow(props: SheetRowProps) {
   return (
-    <tr>
+    <tr className={cn(props.hidden && 'collapse')}>
       <th scope="row" className={`${HEADING} left-0`}>
         {props.number}
       </th>
