@@ -122,7 +122,7 @@ it('shows every family of files, and loads a reader only with its first file', a
         .replace(/<p:bg>.*?<\/p:bg>/s, '')
         .replace(
           /(?<=<p:cSld[^>]*>)(?=.*?(<a:blip [^>]*r:embed="[^"]+"))/s,
-          '<p:bg><p:bgPr><a:blipFill>$1/><a:stretch/></a:blipFill></p:bgPr></p:bg>',
+          '<p:bg><p:bgPr><a:blipFill>$1/><a:stretch><a:fillRect t="-10000" b="-15000"/></a:stretch></a:blipFill></p:bgPr></p:bg>',
         ),
     'ppt/charts/chart1.xml': (xml) =>
       xml.replace(
@@ -141,7 +141,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   await frame.locator('.chart-node').getByText('西南').waitFor();
   await frame.locator('img').nth(1).waitFor();
   const background = frame.locator('[style*="background-image"]');
-  expect(await background.evaluate((slide) => getComputedStyle(slide).backgroundSize)).toBe('100% 100%');
+  expect(await background.evaluate((slide) => getComputedStyle(slide).backgroundSize)).toBe('100% 125%');
   expect(await frame.locator('svg [fill="rgba(18,52,86,1)"]').count()).toBe(1);
   const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y;
   expect(await topOf('内部资料')).toBeGreaterThan((await topOf('华南与西南改善')) ?? Number.NaN);
