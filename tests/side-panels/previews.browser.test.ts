@@ -67,10 +67,17 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await page.title()).toBe('报告.docx');
   const pages = await frame.locator('section.docx').count();
   const sections = ['nextPage', 'continuous', 'continuous', 'nextPage'].map(sectionEnd).join('');
-  const withSections = (xml: string) => xml.replace('<w:body>', `$&${sections}`);
-  await show('分节.docx', edited(fixture('report.docx'), { 'word/document.xml': withSections }));
+  const footer = '<w:footerReference w:type="default" r:id="rId7"/>';
+  const inSections = edited(fixture('report.docx'), {
+    'word/document.xml': (xml) => xml.replace('<w:body>', `$&${sections.replace('<w:sectPr>', `$&${footer}`)}`),
+    'word/_rels/document.xml.rels': (xml) => xml.replace('relationships/customXml"', 'relationships/footer"'),
+    'customXml/item1.xml': () =>
+      `<w:ftr xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:p><w:r><w:t>内部文件</w:t></w:r></w:p></w:ftr>`,
+  });
+  await show('分节.docx', inSections);
   await frame.getByText('三季度区域毛利报告').waitFor();
   expect(await frame.locator('section.docx').count()).toBe(pages + 2);
+  expect(await frame.getByText('内部文件').count()).toBe(pages + 2);
 
   await show('report.pdf', fixture('report.pdf'));
   await page.getByRole('region', { name: '第 1 页' }).getByText('三季度区域毛利报告').waitFor();

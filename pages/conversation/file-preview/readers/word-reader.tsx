@@ -34,7 +34,7 @@ export async function read(source: PreviewSource) {
     renderAltChunks: false,
     ignoreLastRenderedPageBreak: false,
   };
-  const rewrite = (xml: string) => withSectionBreaks(withMovedTexts(xml));
+  const rewrite = (xml: string) => withWholeSections(withMovedTexts(xml));
   const file = await uncompressedPackage(await source.bytes(), { 'word/document.xml': rewrite });
   await renderAsync(file, content, content, options);
 
@@ -62,17 +62,24 @@ function withMovedTexts(xml: string): string {
 }
 
 /**
- * Adds a page break before every section that begins a page, because the library does not read how a section begins.
- * Removes the page breaks of the last layout, which it would count as well.
+ * Writes into each section what the library does not work out: the headers and footers of the section before it, and a
+ * page break if the next one begins a page. Removes the page breaks of the last layout, which would count as well.
  */
-function withSectionBreaks(xml: string): string {
+function withWholeSections(xml: string): string {
   const text = xml.replace(/<w:lastRenderedPageBreak\s*\/>/g, '');
   if (text.indexOf('</w:sectPr>') === text.lastIndexOf('</w:sectPr>')) return text;
   const body = new DOMParser().parseFromString(text, 'application/xml');
   const sections = [...body.querySelectorAll('p > pPr > sectPr, body > sectPr')];
-  for (const [index, section] of sections.slice(0, -1).entries()) {
-    const next = sections[index + 1]?.querySelector(':scope > type');
-    if (next?.getAttribute('w:val') === 'continuous') continue;
+  const references = new Map<string, Element>();
+  for (const [index, section] of sections.entries()) {
+    const kindOf = (reference: Element) => `${reference.localName} ${reference.getAttribute('w:type')}`;
+    const own = [...section.children].filter(({ localName }) => /^(header|footer)Reference$/.test(localName));
+    for (const reference of own) references.set(kindOf(reference), reference);
+    const inherited = [...references.values()].filter((reference) => !own.includes(reference));
+    section.prepend(...inherited.map((reference) => reference.cloneNode()));
+
+    const next = sections[index + 1];
+    if (!next || next.querySelector(':scope > type')?.getAttribute('w:val') === 'continuous') continue;
     const run = body.createElementNS(section.namespaceURI, 'w:r');
     const pageBreak = body.createElementNS(section.namespaceURI, 'w:br');
     pageBreak.setAttributeNS(section.namespaceURI, 'w:type', 'page');
