@@ -91,15 +91,19 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await row('三季度区域毛利').getAttribute('colspan')).toBe('3');
   await page.getByRole('button', { name: '备注' }).click();
   await page.getByText('2025年9月30日').waitFor();
+  const filteredRows = Array.from({ length: 300 }, (_, index) => `<row r="${index + 100}" hidden="1"/>`).join('');
   const withHidden = (xml: string) =>
     xml
       .replace(/<cols>.*?<\/cols>/s, '')
       .replace('<sheetData>', '<cols><col min="2" max="2" width="9" hidden="1"/></cols>$&')
-      .replace('hidden="false"', 'hidden="true"');
+      .replace('hidden="false"', 'hidden="true"')
+      // A filter that hides more rows than are drawn at first.
+      .replace('</sheetData>', `${filteredRows}<row r="400"><c r="A400" t="str"><v>未付款</v></c></row>$&`);
   await show('hidden.xlsx', edited(fixture('margin.xlsx'), { 'xl/worksheets/sheet1.xml': withHidden }));
   await row('华东').first().waitFor();
   expect(await Promise.all((await row('华东').all()).map((cell) => cell.isVisible()))).toEqual([true, false, true]);
   expect(await row('三季度区域毛利').isVisible()).toBe(false);
+  await row('未付款').first().waitFor();
 
   await show('gbk.csv', inGbk('ID,{region}\r\n007,"{south}, {east}"\r\n'));
   await row('华南').first().waitFor();

@@ -64,6 +64,8 @@ function WorkbookView({ sheets }: { sheets: Sheet[] }) {
 }
 
 function SheetTable({ sheet: { name, columns, rows, hidden } }: { sheet: Sheet }) {
+  // A filter may hide thousands of rows one after the other. They take no space, so they are drawn with the next ones.
+  const visibleRows = [...rows.keys()].filter((index) => !hidden.rows[index]);
   return (
     <GrowingList step={ROWS_PER_STEP}>
       {(count) => (
@@ -85,7 +87,7 @@ function SheetTable({ sheet: { name, columns, rows, hidden } }: { sheet: Sheet }
             </tr>
           </thead>
           <tbody>
-            {rows.slice(0, count).map((cells, index) => (
+            {rows.slice(0, visibleRows[count]).map((cells, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a row is identified by its number.
               <SheetRow key={index} number={index + 1} cells={cells} columns={columns} hidden={hidden.rows[index]} />
             ))}
