@@ -152,7 +152,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   await frame.locator('.chart-node').getByText('西南').waitFor();
   await frame.locator('img').nth(1).waitFor();
   const background = frame.locator('[style*="background-image"]');
-  expect(await background.evaluate((slide) => getComputedStyle(slide).backgroundSize)).toBe('100% 125%');
+  expect(await background.getAttribute('style')).toContain('background-size: 100% 125%');
   expect(await frame.locator('svg [fill="rgba(18,52,86,1)"]').count()).toBe(1);
   const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y;
   expect(await topOf('内部资料')).toBeGreaterThan((await topOf('华南与西南改善')) ?? Number.NaN);
