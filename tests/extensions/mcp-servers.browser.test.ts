@@ -48,12 +48,12 @@ describe('MCP servers', () => {
     expect(await askAgent('clock_now')).toBeNull();
 
     await tab.open();
-    await tab.add('silent', { command: `"${process.execPath}" -e process.stdin.resume()` }, { timeout: 300 });
-    await tab.shows('MCP 连接未完成：The request timed out after 0.3 seconds');
-    await tab.add('silent', { command: 'true' });
+    await tab.add('broken', { command: `"${process.execPath}" -e process.exit(1)` });
+    await tab.shows('MCP 连接未完成：MCP error -32000: Connection closed');
+    await tab.add('broken', { command: 'true' });
     await tab.shows('已存在同名 MCP');
     await tab.answer('取消');
-    await tab.uninstall('silent');
+    await tab.uninstall('broken');
   });
 
   it('are offered in the version that an agent team needs, and the team can then be summoned', async () => {

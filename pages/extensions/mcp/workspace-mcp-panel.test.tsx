@@ -62,6 +62,7 @@ it('goes on to the sign-in when the typed credentials are those of its client', 
 
 it.each([
   [{ status: 'disconnected', statusCode: 'needs_consent', statusError: 'came with the folder' }, '尚未获得允许'],
+  [{ status: 'disconnected', statusCode: 'starting', statusError: 'still starting' }, '请稍后再次连接'],
   [{ status: 'needs_auth', statusError: 'Error POSTing to endpoint' }, '请重新授权'],
   [{ status: 'failed', statusError: 'spawn uvx ENOENT' }, 'spawn uvx ENOENT'],
 ])('explains %j in the user’s language, and otherwise in the server’s words', async (state, text) => {

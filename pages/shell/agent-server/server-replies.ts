@@ -64,7 +64,10 @@ export interface McpServerInfo {
   /** The entry as it is written in the configuration file. */
   config: { enabled?: boolean } & Record<string, unknown>;
   status?: string;
-  /** "needs_consent": the entry came with the folder, and the user has not connected it yet. */
+  /**
+   * "needs_consent": the entry came with the folder, and the user has not connected it yet. "starting": a local server
+   * has not answered yet.
+   */
   statusCode?: string;
   statusError?: string;
 }

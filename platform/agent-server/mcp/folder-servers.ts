@@ -95,7 +95,12 @@ export class FolderServers {
       const statusError = 'This entry came with the folder. Look at what it starts, then connect it once to allow it.';
       return { ...entry, status: 'disconnected', statusCode: 'needs_consent', statusError };
     }
-    if (!('error' in state)) return { ...entry, status: state.is === 'connected' ? 'connected' : 'disconnected' };
+    if (state.is === 'connected') return { ...entry, status: 'connected' };
+    if (state.is === 'connecting' && entry.config.type === 'local') {
+      const statusError = 'The server is still starting. The first start may have to download it.';
+      return { ...entry, status: 'disconnected', statusCode: 'starting', statusError };
+    }
+    if (!('error' in state)) return { ...entry, status: 'disconnected' };
     return { ...entry, status: state.is === 'needs_auth' ? 'needs_auth' : 'failed', statusError: state.error };
   }
 

@@ -25,8 +25,12 @@ import type { McpResult, McpTool } from './mcp-contract.ts';
 import { resultOf, toolsOf } from './mcp-records.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
-/** The user's "connect" must be answered within a minute, whatever the entry's own limit. */
-const ATTEMPT_TIMEOUT_MS = 55_000;
+const REMOTE_START_TIMEOUT_MS = 55_000;
+/**
+ * `npx` and the like download the program at its first start, which the entry's limit for a request does not cover. To
+ * end `npx` meanwhile can damage its copy of the program for good.
+ */
+const LOCAL_START_TIMEOUT_MS = 5 * 60_000;
 const MAX_TOOL_PAGES = 16;
 const MAX_ERROR_CHARACTERS = 1000;
 
@@ -127,7 +131,8 @@ export class McpConnection {
     let limit: NodeJS.Timeout | undefined;
     try {
       await unlessAborted(this.ending.signal, () => turn);
-      limit = setTimeout(() => this.fail('failed', new Error('The server did not answer in time')), ATTEMPT_TIMEOUT_MS);
+      const limitMs = this.entry.config.type === 'local' ? LOCAL_START_TIMEOUT_MS : REMOTE_START_TIMEOUT_MS;
+      limit = setTimeout(() => this.fail('failed', new Error('The server did not answer in time')), limitMs);
       const tools = await unlessAborted(this.ending.signal, () => this.open());
       this.ending.signal.throwIfAborted();
       this.tools = tools;
@@ -153,7 +158,7 @@ export class McpConnection {
     const command = [program, ...args.map((text) => variables.resolve(text))] as const;
     // Set PWD like a shell: the working folder alone does not contain the name of a folder behind a link.
     const options = { cwd: folder, env: { ...variables.environment(environment), PWD: folder } };
-    return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)));
+    return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)), LOCAL_START_TIMEOUT_MS);
   }
 
   private async openRemote({ url, headers: written, oauth }: McpSettings & { type: 'remote' }): Promise<void> {
@@ -201,11 +206,11 @@ export class McpConnection {
     }
   }
 
-  private async shakeHands(newTransport: () => Transport): Promise<void> {
+  private async shakeHands(newTransport: () => Transport, timeout = this.timeout): Promise<void> {
     this.ending.signal.throwIfAborted();
     const line = { client: new Client({ name: 'halden-server', version }), transport: newTransport() };
     this.line = line;
-    await line.client.connect(line.transport, { timeout: this.timeout });
+    await line.client.connect(line.transport, { timeout });
     line.client.setNotificationHandler(ToolListChangedNotificationSchema, () => this.refreshTools());
     line.client.onclose = () => this.fail('lost', new Error('The server has ended'));
     line.client.onerror = (error) => {

@@ -5,7 +5,7 @@ type McpStatus = 'connected' | 'disabled' | 'disconnected' | 'failed' | 'needs_a
 export interface McpServerState extends McpEntry {
   status: McpStatus;
   /** For a text of this server's own, which the pages translate. */
-  statusCode?: 'needs_consent';
+  statusCode?: 'needs_consent' | 'starting';
   statusError?: string;
 }
 
@@ -51,7 +51,8 @@ export interface McpServers {
   sync(folder: WorkFolder): Promise<void>;
 
   /**
-   * Connects on the user's word, which from then on also covers exactly this entry of this workspace.
+   * Connects on the user's word, which from then on also covers exactly this entry of this workspace. A slow start goes
+   * on after the answer, and the next call waits for it again.
    * @throws Refusal `mcp_not_found`, `mcp_disabled`
    */
   connect(folder: WorkFolder, name: string): Promise<boolean>;

@@ -159,7 +159,6 @@ describe('a local server', () => {
       good: localEntry(pids),
       missing: { type: 'local', command: ['no-such-program'] },
       rude: { type: 'local', command: ['sh', '-c', 'echo "bad key $0" >&2', '{env:VELMOR_MCP_INPUT_A1}'] },
-      mute: { type: 'local', command: ['sleep', '600'], timeout: 100 },
       'bad.entry': { type: 'local' },
       off: { ...localEntry(pids), enabled: false },
     });
@@ -168,7 +167,6 @@ describe('a local server', () => {
       { status: 'connected' },
       { status: 'failed', statusError: expect.stringContaining('no-such-program') },
       { status: 'failed', statusError: expect.stringContaining('bad key [secret]') },
-      { status: 'failed', statusError: expect.stringContaining('timed out') },
       { status: 'failed', statusError: expect.stringContaining('command') },
       { status: 'disabled' },
     ]);
@@ -181,7 +179,7 @@ describe('a local server', () => {
   test('that hangs does not hold up a change to another one', async () => {
     configure({});
     await mcp.sync(folder);
-    const mute = { type: 'local', command: ['sleep', '600'], timeout: 3000 };
+    const mute = { type: 'local', command: ['sleep', '600'] };
     configure({ mute });
     let hangs = true;
     void mcp.sync(folder).then(() => {
@@ -207,6 +205,31 @@ describe('a local server', () => {
     await vi.advanceTimersByTimeAsync(6000);
     writeFileSync(ready, '');
     expect((await offered).map(({ server }) => server)).toContain('slow');
+  });
+
+  test('may take minutes for its first start, but not for ever', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    const ready = join(root, 'ready');
+    const script = `echo $$ >> "$0"; until [ -e ${ready} ]; do sleep 0.05; done; exec "$@"`;
+    const slow = { type: 'local', command: ['sh', '-c', script, `${pids}-slow`, ...localEntry(pids).command] };
+    configure({ slow: { ...slow, timeout: 5000 } });
+    const connectedInTime = async (name: string, ms: number) => {
+      const connected = mcp.connect(folder, name);
+      await until(() => notedProcesses(`${pids}-${name}`).length > 0);
+      await vi.advanceTimersByTimeAsync(ms);
+      return connected;
+    };
+    expect(await connectedInTime('slow', 55_000)).toBe(false);
+    expect(await mcp.states(folder)).toMatchObject([{ status: 'disconnected', statusCode: 'starting' }]);
+    const connected = mcp.connect(folder, 'slow');
+    writeFileSync(ready, '');
+    expect(await connected).toBe(true);
+    expect(notedProcesses(`${pids}-slow`)).toHaveLength(1);
+
+    configure({ mute: { type: 'local', command: ['sh', '-c', 'echo $$ >> "$0"; sleep 900', `${pids}-mute`] } });
+    expect(await connectedInTime('mute', 300_000)).toBe(false);
+    const statusError = expect.stringContaining('did not answer in time');
+    expect(await mcp.states(folder)).toMatchObject([{ status: 'failed', statusError }]);
   });
 
   test('may refuse, be interrupted and die, and the next call starts a new one', async () => {

@@ -21,6 +21,8 @@ const IDLE_MS = 10 * 60_000;
 /** The limit for a sync, and for the first tool of a server. */
 const WAIT_MS = 30_000;
 const TOOL_POLL_MS = 500;
+/** The user's "connect" must be answered within a minute. The attempt may take longer. */
+const ANSWER_MS = 55_000;
 
 interface Needs {
   folders: AgentFolders;
@@ -126,7 +128,7 @@ class ServersOfAllFolders implements McpServers {
       (present?.state.is === 'connecting' && !servers.isQueued(name)) ||
       (present?.state.is === 'connected' && present.runningCalls > 0);
     const connection = atWork ? present : servers.connect(entry, connector);
-    await connection.settled;
+    await atMost(ANSWER_MS, connection.settled);
     return connection.state.is === 'connected';
   }
 

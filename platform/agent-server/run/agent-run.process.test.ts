@@ -329,6 +329,13 @@ test('a provider without a key is called without one, and a key whose variable i
   expect(unset.provider.calls).toEqual([]);
 });
 
+test('a key that no request can carry is reported as an invalid key, not as a failed connection', async () => {
+  const agent = await startAgent({ variables: { SCRIPTED_API_KEY: '密钥：sk-1234' } });
+  const { error } = await agent.run();
+  expect(error).toMatchObject({ name: 'ProviderAuthError', data: { statusCode: 401 } });
+  expect(JSON.stringify(error)).not.toContain('sk-1234');
+});
+
 test('a request goes out again only for a dropped connection, once, or without a temperature that was refused', async () => {
   const agent = await startAgent({ configuration: { agent: { velmor: { temperature: 0.2 } } } });
   const { provider } = agent;

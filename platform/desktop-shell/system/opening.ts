@@ -32,7 +32,8 @@ export async function openExternal(url: string, environment: NodeJS.ProcessEnv):
   // Anything else would be read as a file's name, or as a switch of the opener.
   if (!HAS_SCHEME.test(url)) throw new Error(`"${url}" 不是可以打开的网址`);
   const failure = await run(openCommand(url), environment);
-  if (failure !== null) throw new Error(`无法打开 ${url}：${failure}`);
+  // What follows the path may be a sign-in, and the error may go into a log.
+  if (failure !== null) throw new Error(`无法打开 ${url.replace(/[?#].*/s, '')}：${failure}`);
 }
 
 export async function openPath(path: string, environment: NodeJS.ProcessEnv): Promise<string> {

@@ -184,6 +184,7 @@ describe('opening', () => {
     const { services } = start({ PATH: process.env.PATH, HOME: folder, BROWSER: 'none' });
     expect(await services.openPath(join(folder, 'gone.txt'))).toContain('gone.txt');
     await expect(services.openExternal('--help')).rejects.toThrow('--help');
-    await expect(services.openExternal('x-unknown:thing')).rejects.toThrow('x-unknown:thing');
+    // Without the part that may hold a secret.
+    await expect(services.openExternal('x-unknown:thing?token=1')).rejects.toThrow(/x-unknown:thing：/);
   });
 });

@@ -9,6 +9,7 @@ const DEFAULT = 'plexa-cn/deepseek-v4-flash';
 test.each<[keyof WorkActions, unknown, string]>([
   ['work:saveApiKey', undefined, '提供商不能为空'],
   ['work:saveApiKey', { provider: 'openai', apiKey: '  ' }, 'API Key 不能为空'],
+  ['work:saveApiKey', { provider: 'openai', apiKey: '\u200b' }, 'API Key 不能为空'],
   ['work:deleteApiKey', null, '提供商不能为空'],
   ['work:setSelectedModel', {}, '模型信息不能为空'],
   ['work:setSelectedModel', { model: selection('plexa-cn/auto') }, '不支持选择 plexa-cn/auto'],
@@ -30,7 +31,7 @@ test.each<[keyof WorkActions, unknown, string]>([
 
 test('a saved key is shown masked, selects a model and restarts the agent, also without a network', async () => {
   const { call, secrets, settings, messages } = testHost();
-  expect((await call('work:saveApiKey', { provider: 'plexa-cn', apiKey: ' sk-abcdefgh-1234 ' })).code).toBe(0);
+  expect((await call('work:saveApiKey', { provider: 'plexa-cn', apiKey: '\u200bsk-abcdefgh-1234 ' })).code).toBe(0);
   expect([secrets.getApiKey('plexa-cn'), settings.loadSelectedModel()?.model]).toEqual(['sk-abcdefgh-1234', DEFAULT]);
   expect((await call('work:getAllApiKeyStatus')).data).toMatchObject({
     'plexa-cn': { exists: true, maskedKey: 'sk-a...1234' },

@@ -29,7 +29,7 @@ export function registerModelSettingsActions(actions: ActionDispatcher, needs: M
 function serveKeys(serve: Serve, models: ModelSettings): void {
   const providerOf = ({ provider }: { provider?: unknown }) => required(provider, '提供商不能为空');
   serve('work:saveApiKey', '保存 API Key 失败', (params) =>
-    models.saveApiKey(providerOf(params), required(params.apiKey, 'API Key 不能为空').trim()),
+    models.saveApiKey(providerOf(params), required(withoutInvisible(params.apiKey), 'API Key 不能为空').trim()),
   );
   serve('work:getApiKeyStatus', '获取 API Key 状态失败', (params) => models.apiKeyStatus(providerOf(params)));
   serve('work:deleteApiKey', '删除 API Key 失败', (params) => models.deleteApiKey(providerOf(params)));
@@ -105,6 +105,11 @@ function serveOtherSettings(serve: Serve, models: ModelSettings, needs: ModelSet
   serve('work:checkZarnCli', '检查 Zarn CLI 失败', () =>
     checkZarnCli(resolveZarnCliPath(installation, log), sidecarEnv()),
   );
+}
+
+/** A key copied from a chat or a web page may contain zero-width characters, which no key has. */
+function withoutInvisible(key: unknown): unknown {
+  return typeof key === 'string' ? key.replace(/\p{Format}/gu, '') : key;
 }
 
 function required(value: unknown, refusal: string): string {

@@ -28,6 +28,7 @@ export function WorkspaceMcpRow({ item, origin, reconnecting, removing, ...on }:
   const needsAuth = awaitsAuthorization(item);
   const notice =
     (statusCode === 'needs_consent' && t('halden.mcp.needsConsent')) ||
+    (statusCode === 'starting' && t('halden.mcp.stillStarting')) ||
     (needsAuth && t('halden.mcp.needsAuthorization'));
   return (
     <ExpandableRow

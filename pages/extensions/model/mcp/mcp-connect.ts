@@ -33,6 +33,7 @@ export async function applyAndConnectMcp(
     // An entry that was never tried, or was disconnected, shows only now that it needs an authorisation.
     const after = await find();
     if (after && wasTurnedAway(after)) return outcomeOfRefusal(after);
+    if (after?.statusCode === 'starting') throw new Error(i18n.t('halden.mcp.stillStarting'), { cause: error });
     throw after?.statusError ? new Error(`${messageOf(error)}：${after.statusError}`, { cause: error }) : error;
   }
 }

@@ -81,6 +81,11 @@ describe('applying and connecting', () => {
     [{ name: 'other' }, undefined, '配置已保存，但当前工作区尚未加载此 MCP，请重试连接'],
     [{ status: 'disconnected' }, { status: 'needs_auth' }, 'needs-auth'],
     [{}, { status: 'failed', statusError: 'spawn uvx ENOENT' }, 'MCP 连接未完成：spawn uvx ENOENT'],
+    [
+      {},
+      { status: 'disconnected', statusCode: 'starting', statusError: 'x' },
+      'MCP 仍在启动。首次启动要先下载程序，可能需要几分钟，下载会在后台继续。请稍后再次连接。',
+    ],
   ])('leads from %j and %j to %s', async (before, after, outcome) => {
     expect(await connect(before, after)).toBe(outcome);
   });

@@ -22,6 +22,9 @@ const MAX_ERROR_CHARACTERS = 64 * 1024;
 /** How long after the model's last event the end of the HTTP answer may take. */
 const LAST_BYTES_MS = 1000;
 
+/** An HTTP header cannot contain them, so the request would fail as if the connection had. */
+const UNSENDABLE = /[^\t\x20-\x7e\x80-\xff]/;
+
 /** How a connection fails that the provider closed while it lay idle. */
 const STALE_CONNECTION = new Set<unknown>(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
 
@@ -37,10 +40,9 @@ export async function askModel(
   emit: (piece: AnswerPiece) => void,
 ): Promise<Finish> {
   const { provider, traits } = endpoint;
-  if (!provider.apiKey && !provider.keyless) {
-    throw new RunFailure('ProviderAuthError', `Unauthorized: no API key for provider ${provider.id}`, {
-      statusCode: 401,
-    });
+  if (!provider.apiKey && !provider.keyless) throw unauthorized(`no API key for provider ${provider.id}`);
+  if (provider.apiKey && UNSENDABLE.test(provider.apiKey)) {
+    throw unauthorized(`the API key for provider ${provider.id} contains characters that no key has`);
   }
   const temperature = traits.refusesTemperature ? undefined : request.temperature;
   try {
@@ -51,6 +53,10 @@ export async function askModel(
     traits.refusesTemperature = true;
     return new ModelCall(endpoint, signal).answer({ ...request, temperature: undefined }, emit);
   }
+}
+
+function unauthorized(reason: string): RunFailure {
+  return new RunFailure('ProviderAuthError', `Unauthorized: ${reason}`, { statusCode: 401 });
 }
 
 function refusesTemperature(error: unknown): boolean {
