@@ -73,6 +73,36 @@ it('shows unusual names and a link loop, and follows the files that the agent wr
   await view.main.getByRole('search').waitFor();
 });
 
+it('lists all files of a command that writes many, and those made without the agent when it is shown again', async () => {
+  const { home, program, workspace, page, model, view } = await userWithScriptedModel();
+  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+  const panel = new PanelView(page);
+  model.reply('Ready.');
+  await view.start('Files');
+  await view.says('Ready.');
+  await panel.open();
+  await panel.add('文件');
+
+  const command =
+    'for n in $(seq 10 39); do mkdir -p site/part-$n; for m in $(seq 10); do touch site/part-$n/$m.txt; done; done';
+  model.reply(
+    [{ call: 'write', input: { filePath: '.gitignore', content: '*.log\n' } }],
+    [{ call: 'bash', input: { command } }],
+    'Written.',
+  );
+  await view.send('Write');
+  await panel.file('site').click();
+  await panel.file('part-39').waitFor();
+
+  await panel.add('画板');
+  await panel.shows('新画板.vboard');
+  for (const name of ['outside.log', 'outside.txt']) writeFileSync(join(home.defaultWorkspace, name), '');
+  await panel.button('全部文件').click();
+  await panel.file('outside.txt').waitFor();
+  await panel.file('新画板.vboard').waitFor();
+  expect(await panel.file('outside.log').count()).toBe(0);
+});
+
 it('keeps an open preview current, whoever changes the file', async () => {
   const { home, page, model, view } = await userWithScriptedModel();
   const panel = new PanelView(page);

@@ -40,6 +40,10 @@ it('opens a link, a file, an artifact and a new board; another session closes al
   await panel.add('画板');
   await panel.shows('新画板.vboard');
   expect(existsSync(join(home.defaultWorkspace, '新画板.vboard'))).toBe(true);
+  // A file that a turn has only changed stays listed beside what the session delivers.
+  await view.main.getByRole('button', { name: '查看全部产物' }).click();
+  const rows = panel.region.getByRole('listitem');
+  await expect.poll(() => rows.allInnerTexts()).toEqual(['新画板.vboard', '其他改动的文件', 'report.md']);
   expect(await panel.pageTitles()).toEqual(['Page one', 'notes.txt', '产物', 'report.md', '新画板.vboard']);
 
   await panel.button('面板全屏').click();
@@ -165,6 +169,22 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
     await page.keyboard.press(key);
     await expect.poll(loads).toBe(count);
   }
+
+  // The page also has the keyboard once its address was entered, and once its tab was chosen.
+  const focused = () => page.evaluate('document.activeElement.localName');
+  await panel.address.fill(`${site.url}/one`);
+  await page.keyboard.press('Enter');
+  await expect.poll(loads).toBe(4);
+  await expect.poll(focused).toBe('page-view');
+  await page.keyboard.press('Control+r');
+  await expect.poll(loads).toBe(5);
+  await panel.button('Order form').click();
+  await panel.shows('Order form');
+  await panel.button('Page one').click();
+  await panel.shows('Page one');
+  await expect.poll(focused).toBe('page-view');
+  await page.keyboard.press('Control+r');
+  await expect.poll(loads).toBe(6);
 
   await panel.button('Order form').click();
   await panel.tabView.click({ position: { x: 80, y: 10 } });

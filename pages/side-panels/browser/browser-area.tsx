@@ -12,6 +12,7 @@ import type { PanelScope } from '../model/panel-scope.ts';
 import type { SidePanelState } from '../model/side-panel-store.ts';
 import { BrowserErrorPage } from './browser-error-page.tsx';
 import { BrowserToolbar } from './browser-toolbar.tsx';
+import { focusShownPage } from './focus-shown-page.ts';
 
 interface BrowserAreaProps {
   state: SidePanelState;
@@ -34,7 +35,9 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
   async function command(action: 'navigate' | 'goBack' | 'goForward' | 'reload', text?: string): Promise<void> {
     const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId);
-    if (hasLeft) dispatchWindowEvent('browser:command', { action, url: text });
+    if (!hasLeft) return;
+    dispatchWindowEvent('browser:command', { action, url: text });
+    focusShownPage();
   }
 
   useEffect(() => {

@@ -1,9 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import type { CatalogNode, FileChangeEvent } from '../model/files/catalog-tree.ts';
-import { EMPTY_MATCHER, ignoreMatcherOf } from '../model/files/ignore-rules.ts';
-
-const IGNORE_FILE = '.gitignore';
+import { EMPTY_MATCHER, IGNORE_FILE, ignoreMatcherOf } from '../model/files/ignore-rules.ts';
 
 /** The rules of the workspace's ".gitignore", read again after each change of it. */
 export function useIgnoreMatcher(

@@ -17,7 +17,7 @@ export function FilesPage({ state, shown }: { state: SidePanelState; shown: bool
   const { t } = useTranslation();
   const { selectedPath, externalPreview } = state;
   const root = state.scope.workspacePath ?? '';
-  const { refresh, ...catalog } = useCatalogTree(root);
+  const { refresh, ...catalog } = useCatalogTree(root, shown);
   const fileSession = useFileSession(state.open);
   const localPath = useLocalPath(selectedPath ?? '', root);
 

@@ -4,6 +4,7 @@ import { isWindowsPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useTitleBarInset } from '../../shell/state/title-bar-inset.ts';
+import { focusShownPage } from '../browser/focus-shown-page.ts';
 import type { SidePanelPage } from '../model/side-panel-page.ts';
 import type { SidePanelState } from '../model/side-panel-store.ts';
 import { AddPageButton } from './add-page-menu.tsx';
@@ -14,9 +15,13 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
   const { fullscreen, covering } = state;
   const inset = useTitleBarInset();
 
-  function activate({ id, browserTabId }: SidePanelPage): void {
+  async function activate({ id, browserTabId }: SidePanelPage): Promise<void> {
+    const button = document.activeElement;
     state.activatePage(id);
-    if (browserTabId) void state.switchBrowserTab(browserTabId);
+    if (!browserTabId) return;
+    await state.switchBrowserTab(browserTabId);
+    // The page can take the focus once it is shown. The user may be writing elsewhere by then.
+    requestAnimationFrame(() => document.activeElement === button && focusShownPage());
   }
 
   function close({ id, browserTabId }: SidePanelPage): void {
@@ -34,7 +39,7 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
           covering && !isWindowsPlatform && inset,
         )}
       >
-        <PageStrip pages={state.pages} shownId={shownId} onActivate={activate} onClose={close} />
+        <PageStrip pages={state.pages} shownId={shownId} onActivate={(page) => void activate(page)} onClose={close} />
         <AddPageButton state={state} />
         <div className="flex-1" />
         <IconButton

@@ -11,8 +11,8 @@ import {
   Package,
   PenTool,
 } from 'lucide-react';
-import { type ComponentProps, useMemo, useState } from 'react';
-import { panelArtifacts } from '../../conversation/artifacts/artifact-order.ts';
+import { type ComponentProps, Fragment, useMemo, useState } from 'react';
+import { deliveredArtifacts, fallbackArtifacts } from '../../conversation/artifacts/artifact-order.ts';
 import { useSessionArtifacts } from '../../conversation/artifacts/use-session-artifacts.ts';
 import type { ArtifactKind, SessionArtifact } from '../../session/model/artifacts/session-artifact.ts';
 import { cn } from '../../shell/base/class-names.ts';
@@ -44,14 +44,20 @@ interface ArtifactsPanelProps {
   onPreview(path: string): void;
 }
 
-/** Lists the files that the selected session delivered. */
+/**
+ * Lists the files that the selected session delivered, and below them the others that it changed. A turn that delivers
+ * nothing leads here too.
+ */
 export function ArtifactsPanel({ workspaceRoot, onReveal, onPreview }: ArtifactsPanelProps) {
+  const { t } = useTranslation();
   const sessionId = useHalden((halden) => halden.selectedSessionId);
   const { artifacts } = useSessionArtifacts(sessionId);
-  const listed = useMemo(() => panelArtifacts(artifacts), [artifacts]);
+  const delivered = useMemo(() => deliveredArtifacts(artifacts), [artifacts]);
+  const listed = useMemo(() => [...delivered, ...fallbackArtifacts(artifacts)], [delivered, artifacts]);
   const [firstKeys] = useState(() => new Set(listed.map(keyOf)));
   const [chosen, setChosen] = useState<ArtifactKind | null>(null);
   const visible = chosen ? listed.filter(({ kind }) => kind === chosen) : listed;
+  const firstChanged = delivered.length > 0 ? visible.find((each) => !delivered.includes(each)) : undefined;
 
   function open({ kind, path }: SessionArtifact): void {
     if (kind === 'website') accountClient.openInBuiltInBrowser({ path: resolveAgainstBase(path, workspaceRoot) });
@@ -66,13 +72,17 @@ export function ArtifactsPanel({ workspaceRoot, onReveal, onPreview }: Artifacts
       ) : (
         <ul className="min-h-0 flex-1 overflow-y-auto p-1.5">
           {visible.map((artifact) => (
-            <ArtifactRow
-              key={keyOf(artifact)}
-              artifact={artifact}
-              added={!firstKeys.has(keyOf(artifact))}
-              onOpen={() => open(artifact)}
-              onReveal={() => onReveal(artifact.path)}
-            />
+            <Fragment key={keyOf(artifact)}>
+              {artifact === firstChanged && (
+                <li className="px-2.5 pt-3 pb-1 text-cap text-ink-3">{t('artifact.otherChanges')}</li>
+              )}
+              <ArtifactRow
+                artifact={artifact}
+                added={!firstKeys.has(keyOf(artifact))}
+                onOpen={() => open(artifact)}
+                onReveal={() => onReveal(artifact.path)}
+              />
+            </Fragment>
           ))}
         </ul>
       )}

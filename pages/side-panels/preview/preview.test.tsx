@@ -32,7 +32,7 @@ function showList(selectedSessionId: string | null) {
 const rows = () => screen.queryAllByRole('listitem').map((row) => row.textContent);
 const click = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
 
-test('changed files are listed until one is delivered, and a filter that no longer matches can be cleared', () => {
+test('changed files are listed below those that are delivered, and a filter that no longer matches can be cleared', () => {
   showList('changes');
   screen.getByText('暂无产物');
   const changed = { source: 'file-change-fallback', delivery: false } as const;
@@ -45,11 +45,17 @@ test('changed files are listed until one is delivered, and a filter that no long
   click('代码');
   expect(rows()).toHaveLength(2);
 
-  click('代码');
   act(() => artifactStore.upsert('changes', [artifact('report.md')], 2));
+  expect(rows()).toEqual(['report.md', '其他改动的文件', 'a.py2 行', 'b.md']);
+
+  click('代码');
+  act(() => artifactStore.removeByPath('changes', 'src/a.py'));
   click('清除筛选');
-  expect([rows(), screen.queryByRole('button', { name: '全部' })]).toEqual([['report.md'], null]);
-  screen.getByText('1 个产物');
+  expect([rows(), screen.queryByRole('button', { name: '全部' })]).toEqual([
+    ['report.md', '其他改动的文件', 'b.md'],
+    null,
+  ]);
+  screen.getByText('2 个产物');
 });
 
 test('a website opens in the browser, anything else in a preview, and revealing opens nothing', () => {

@@ -144,6 +144,22 @@ test('the rest of the file stays as its author has written it', async () => {
   expect(saved()).toBe(content.replace('Report &copy; 2026', 'New').replace('id=second>Open', 'id=second>Done'));
 });
 
+test('a chosen style also beats an important rule of the page, and is marked as important only then', async () => {
+  const rules = 'p { transition: color 0.1s } .text-white { color: white !important }';
+  const page = (style = '') =>
+    documentOf(
+      `<style>${rules}</style><p class="text-white"${style}>Text</p><p id="plain"${style && ' style="color: rgb(255, 0, 0);"'}>Text</p>`,
+    );
+  const { view, ask, pick, saved } = await editing(page());
+  for (const target of ['.text-white', '#plain']) {
+    const { selector } = await pick(target);
+    await ask('ApplyStyle', { selector, property: 'color', value: '#ff0000' });
+  }
+  await eventually(() => view.runScript(`getComputedStyle(document.querySelector('p')).color === 'rgb(255, 0, 0)'`));
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page(' style="color: rgb(255, 0, 0) !important;"'));
+});
+
 test('typed and pasted lines stay in their paragraph, which can be picked again', async () => {
   const { ask, pick, type, press, saved } = await editing(documentOf('<p>text</p><h1>Title</h1>'));
   await pick('p');

@@ -8,6 +8,7 @@ export const artifact: Translated<typeof zh> = {
   round: 'Round {{n}}',
   selectSession: 'Select a session',
   noMatch: 'No matching artifacts',
+  otherChanges: 'Other changed files',
   empty: 'No artifacts',
   readFailed: 'Failed to read file',
   autoAppearHint: 'Agent artifacts will appear automatically during the conversation',

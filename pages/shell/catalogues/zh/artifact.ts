@@ -5,6 +5,7 @@ export const artifact = {
   round: '第 {{n}} 轮',
   selectSession: '选择一个会话',
   noMatch: '无匹配的产物',
+  otherChanges: '其他改动的文件',
   empty: '暂无产物',
   readFailed: '读取文件失败',
   autoAppearHint: 'Agent 产物将在对话过程中自动出现',

@@ -14,6 +14,8 @@ export interface FileChangeEvent {
   path: string;
   /** Of a rename. */
   toPath?: string;
+  /** When the page learnt of it, in milliseconds. */
+  timestamp: number;
 }
 
 type Directory = CatalogNode & { children: Map<string, CatalogNode> };

@@ -10,6 +10,8 @@ interface IgnoreRule {
 
 const WILDCARDS: Record<string, string> = { '**/': '(?:.*/)?', '**': '.*', '*': '[^/]*', '?': '[^/]' };
 
+export const IGNORE_FILE = '.gitignore';
+
 export const EMPTY_MATCHER: IgnoreMatcher = { match: () => false };
 
 /** For the text of a ".gitignore". Negations are not supported. */

@@ -34,7 +34,7 @@ export class ViewSurface {
     private readonly link: HostLink,
     private readonly id: number,
   ) {
-    const root = element.shadowRoot ?? element.attachShadow({ mode: 'open' });
+    const root = element.shadowRoot ?? element.attachShadow({ mode: 'open', delegatesFocus: true });
     root.adoptedStyleSheets = [styleSheet(look, surfaceStyle)];
     root.replaceChildren(this.canvas, this.keyboard, this.popups.element);
     this.sizes.observe(element);

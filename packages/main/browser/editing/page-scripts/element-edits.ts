@@ -15,11 +15,28 @@ export function applyStyle(selector: string, property: EditableStyleProperty, va
   const record = undoRecordOf(element);
   if (!record.styleCaptured) record.originalStyle = element.getAttribute('style');
   record.styleCaptured = true;
-  element.style[property] = value;
-  // An element of the same kind.
-  (stored as HTMLElement).style[property] = value;
+  const name = property.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
+  const priority = isOverridden(element, name, value) ? 'important' : '';
+  // The stored element is of the same kind.
+  for (const each of [element, stored as HTMLElement]) each.style.setProperty(name, value, priority);
   page.__velmorBrowserEditDirty = true;
   return true;
+}
+
+/**
+ * Whether a rule of the page's style sheets beats this inline style. The utility classes of some CSS frameworks, such as
+ * "text-white", are marked as important.
+ */
+function isOverridden(element: HTMLElement, name: string, value: string): boolean {
+  const ownStyle = element.style.cssText;
+  // During a transition, the computed style is still the old one.
+  element.style.setProperty('transition', 'none', 'important');
+  const [wanted, actual] = ['important', ''].map((priority) => {
+    element.style.setProperty(name, value, priority);
+    return getComputedStyle(element).getPropertyValue(name);
+  });
+  element.style.cssText = ownStyle;
+  return actual !== wanted;
 }
 
 export function applyText(selector: string, text: string): Outcome {
