@@ -20,12 +20,19 @@ const FORMULA = `<mc:AlternateContent><mc:Choice Requires="a14"/><mc:Fallback><p
   <a:blipFill><a:blip r:embed="rId1"/><a:stretch/></a:blipFill></p:spPr></p:sp></mc:Fallback></mc:AlternateContent>`;
 const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="ftr" idx="11"/></p:nvPr></p:nvSpPr>
   <p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>内部资料</a:t></a:r></a:p></p:txBody></p:sp>`;
+const DECISION = `<p:sp><p:nvSpPr><p:cNvPr id="52" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>
+  <a:off x="0" y="900000"/><a:ext cx="900000" cy="900000"/></a:xfrm><a:prstGeom prst="flowChartDecision"><a:avLst/>
+  </a:prstGeom><a:solidFill><a:srgbClr val="123456"/></a:solidFill></p:spPr><p:txBody><a:bodyPr/><a:p/></p:txBody></p:sp>`;
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
 
 const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r></w:moveFrom></w:p>
   <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
   <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r><w:r><w:t>同意</w:t></w:r></w:p>`;
+
+/** A paragraph that ends a section. The type says how that section begins. */
+const sectionEnd = (type: string) =>
+  `<w:p><w:pPr><w:sectPr><w:type w:val="${type}"/></w:sectPr></w:pPr><w:r><w:t>${type}</w:t></w:r></w:p>`;
 
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
@@ -58,6 +65,19 @@ it('shows every family of files, and loads a reader only with its first file', a
   await isDrawn(frame.locator('img'));
   expect(await loadedReaders()).toEqual(['word']);
   expect(await page.title()).toBe('报告.docx');
+  const pages = await frame.locator('section.docx').count();
+  const sections = ['nextPage', 'continuous', 'continuous', 'nextPage'].map(sectionEnd).join('');
+  const footer = '<w:footerReference w:type="default" r:id="rId7"/>';
+  const inSections = edited(fixture('report.docx'), {
+    'word/document.xml': (xml) => xml.replace('<w:body>', `$&${sections.replace('<w:sectPr>', `$&${footer}`)}`),
+    'word/_rels/document.xml.rels': (xml) => xml.replace('relationships/customXml"', 'relationships/footer"'),
+    'customXml/item1.xml': () =>
+      `<w:ftr xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:p><w:r><w:t>内部文件</w:t></w:r></w:p></w:ftr>`,
+  });
+  await show('分节.docx', inSections);
+  await frame.getByText('三季度区域毛利报告').waitFor();
+  expect(await frame.locator('section.docx').count()).toBe(pages + 2);
+  expect(await frame.getByText('内部文件').count()).toBe(pages + 2);
 
   await show('report.pdf', fixture('report.pdf'));
   await page.getByRole('region', { name: '第 1 页' }).getByText('三季度区域毛利报告').waitFor();
@@ -71,6 +91,19 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await row('三季度区域毛利').getAttribute('colspan')).toBe('3');
   await page.getByRole('button', { name: '备注' }).click();
   await page.getByText('2025年9月30日').waitFor();
+  const filteredRows = Array.from({ length: 300 }, (_, index) => `<row r="${index + 100}" hidden="1"/>`).join('');
+  const withHidden = (xml: string) =>
+    xml
+      .replace(/<cols>.*?<\/cols>/s, '')
+      .replace('<sheetData>', '<cols><col min="2" max="2" width="9" hidden="1"/></cols>$&')
+      .replace('hidden="false"', 'hidden="true"')
+      // A filter that hides more rows than are drawn at first.
+      .replace('</sheetData>', `${filteredRows}<row r="400"><c r="A400" t="str"><v>未付款</v></c></row>$&`);
+  await show('hidden.xlsx', edited(fixture('margin.xlsx'), { 'xl/worksheets/sheet1.xml': withHidden }));
+  await row('华东').first().waitFor();
+  expect(await Promise.all((await row('华东').all()).map((cell) => cell.isVisible()))).toEqual([true, false, true]);
+  expect(await row('三季度区域毛利').isVisible()).toBe(false);
+  await row('未付款').first().waitFor();
 
   await show('gbk.csv', inGbk('ID,{region}\r\n007,"{south}, {east}"\r\n'));
   await row('华南').first().waitFor();
@@ -87,16 +120,21 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await page.evaluate(IS_LAID_OUT_TO_ITS_END)).toBe(false);
   expect(await page.evaluate(SELECTED_LINE)).toBe(oneLine);
 
-  // The slides change places, the master gets a shape, a picture gets the place of the layout's title, a slide gets a
-  // formula and a footer, the chart's categories could have several levels, and the list of parts contains one that is
-  // missing.
+  // The slides change places, the master gets a shape, a picture gets the place of the layout's title and becomes the
+  // background, a slide gets a formula, a footer and a shape of a flow chart, the chart's categories could have several
+  // levels, and the list of parts contains one that is missing.
   const deck = edited(fixture('review.pptx'), {
     'ppt/presentation.xml': (xml) => xml.replace(/(<p:sldId [^>]+>)(<p:sldId [^>]+>)/, '$2$1'),
     'ppt/slides/slide1.xml': (xml) =>
       xml
         .replace('<p:cNvPicPr/><p:nvPr/>', '<p:cNvPicPr/><p:nvPr><p:ph type="title"/></p:nvPr>')
         .replace(/(<\/p:blipFill><p:spPr>)<a:xfrm>.*?<\/a:xfrm>/, '$1')
-        .replace('</p:spTree>', `${FORMULA}${FOOTER}$&`),
+        .replace('</p:spTree>', `${FORMULA}${FOOTER}${DECISION}$&`)
+        .replace(/<p:bg>.*?<\/p:bg>/s, '')
+        .replace(
+          /(?<=<p:cSld[^>]*>)(?=.*?(<a:blip [^>]*r:embed="[^"]+"))/s,
+          '<p:bg><p:bgPr><a:blipFill>$1/><a:stretch><a:fillRect t="-10000" b="-15000"/></a:stretch></a:blipFill></p:bgPr></p:bg>',
+        ),
     'ppt/charts/chart1.xml': (xml) =>
       xml.replace(
         /<c:cat><c:strRef>(.*?)<c:strCache>(<c:ptCount[^>]*>)(.*?)<\/c:strCache><\/c:strRef>/gs,
@@ -113,6 +151,9 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await frame.getByText('Click to edit').count()).toBe(0);
   await frame.locator('.chart-node').getByText('西南').waitFor();
   await frame.locator('img').nth(1).waitFor();
+  const background = frame.locator('[style*="background-image"]');
+  expect(await background.getAttribute('style')).toContain('background-size: 100% 125%');
+  expect(await frame.locator('svg [fill="rgba(18,52,86,1)"]').count()).toBe(1);
   const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y;
   expect(await topOf('内部资料')).toBeGreaterThan((await topOf('华南与西南改善')) ?? Number.NaN);
   const withDates = (xml: string) =>

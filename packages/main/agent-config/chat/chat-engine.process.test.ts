@@ -2,6 +2,7 @@ import type { ChatUpdate } from '@velmor/shared/actions/cloud-chat';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import {
   type ScriptedProvider,
+  type Step,
   startScriptedProvider,
 } from '../../../../platform/agent-server/testing/scripted-provider.ts';
 import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
@@ -59,6 +60,19 @@ async function updatesOf(updates: AsyncIterable<ChatUpdate>): Promise<{ content?
   return all;
 }
 
+/** An answer whose connection breaks once its beginning, "Half of ", has been seen. */
+function brokenAnswer() {
+  let isSeen = false;
+  const wait = () => until('the beginning of the answer to be seen', () => isSeen);
+  const steps: Step[] = [{ text: 'Half of ' }, { wait }, 'cut'];
+  return {
+    steps,
+    seen() {
+      isSeen = true;
+    },
+  };
+}
+
 test('answers the last question with the conversation before it, and stores the answer', async () => {
   const { engine, add, stored } = await signedInChat();
   const { conversationId } = await add('One');
@@ -102,24 +116,39 @@ test('stores an answer later when the cloud fails at its end, and sends it with 
 test('begins an answer anew after its stream broke, and stores it whole and once', async () => {
   const { engine, add, stored, log } = await signedInChat();
   const { conversationId } = await add('Q');
-  model.reply([{ text: 'Half of ' }, 'cut'], [{ text: 'Half of ' }, { text: 'the answer' }]);
-  const updates = await updatesOf(engine.processAgentAsk());
-  expect(updates.map(({ content }) => content)).toContain('Half of ');
-  expect(updates.at(-1)).toEqual({ content: 'Half of the answer', finish: true });
+  const broken = brokenAnswer();
+  model.reply(broken.steps, [{ text: 'Half of ' }, { text: 'the answer' }]);
+  const contents: unknown[] = [];
+  for await (const { res } of engine.processAgentAsk()) {
+    contents.push(res[0]?.content);
+    if (contents.at(-1) === 'Half of ') broken.seen();
+  }
+  expect(contents.at(-1)).toBe('Half of the answer');
   expect((await stored(conversationId))[0]?.answer).toBe('Half of the answer');
   expect(log.text).toContain('[fetchAsk] Retry attempt 1/2');
 });
 
 test('keeps the part of an answer that arrived before the connection was lost for good', async () => {
-  const { engine, add } = await signedInChat();
-  await add('Q');
-  model.reply([{ text: 'Half of ' }, 'cut']);
-  const updates: unknown[] = [];
+  const { engine, add, stored } = await signedInChat();
+  const { conversationId } = await add('Q');
+  const broken = brokenAnswer();
+  model.reply(broken.steps, 'the answer');
+  let shown: string | undefined;
   for await (const { res } of engine.processAgentAsk()) {
-    if (updates.length === 0) await cloud.control('POST', 'fault', { path: '/api/v1/ask', cut: true, times: 2 });
-    updates.push(res[0]?.content);
+    shown = res[0]?.content;
+    if (shown !== 'Half of ') continue;
+    await cloud.control('POST', 'fault', { path: '/api/v1/ask', cut: true, times: 2 });
+    broken.seen();
   }
-  expect(updates.at(-1)).toBe('Half of \n\n网络连接异常，请检查网络后重试~');
+  expect(shown).toBe('Half of \n\n网络连接异常，请检查网络后重试~');
+  expect(await stored(conversationId)).toMatchObject([{ answer: '', status: 0 }]);
+
+  await add('Go on', conversationId);
+  await updatesOf(engine.processAgentAsk());
+  expect(model.calls.at(-1)?.body).toMatchObject({
+    messages: [{ content: 'Q' }, { content: 'Half of ' }, { content: 'Go on' }],
+  });
+  expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['Half of ', 'the answer']);
 });
 
 test('an answer that begins anew shows no steps and sources of an earlier attempt', async () => {

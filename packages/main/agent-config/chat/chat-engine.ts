@@ -1,4 +1,10 @@
-import { type ChatItem, type ChatUpdate, type ParsedEntry, QuestionType } from '@velmor/shared/actions/cloud-chat';
+import {
+  type ChatItem,
+  type ChatPart,
+  type ChatUpdate,
+  type ParsedEntry,
+  QuestionType,
+} from '@velmor/shared/actions/cloud-chat';
 import { partsOfWholeText } from '@velmor/shared/tool-tags';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -33,6 +39,11 @@ export class ChatEngine {
   /** The answers that the cloud has not stored yet, by the ids of their questions. */
   private readonly unstored = new Map<number, ChatQuestion>();
   private storeTimer: NodeJS.Timeout | undefined;
+  /**
+   * The questions with the part of an answer that arrived before the connection was lost. Such a question is asked
+   * again when its conversation is opened, unless the user has continued the conversation with the next one.
+   */
+  private readonly interrupted = new Map<number, ChatQuestion>();
 
   constructor(private readonly needs: ChatEngineNeeds) {}
 
@@ -57,12 +68,16 @@ export class ChatEngine {
 
   /** Adds a question, unless the user has opened another conversation meanwhile. */
   addChat(question: ChatQuestion): void {
-    if (this.isOpen(question.conversationId)) this.chatList = [...this.chatList, question];
+    if (!this.isOpen(question.conversationId)) return;
+    const previous = this.interrupted.get(this.chatList.at(-1)?.itemId ?? 0);
+    if (previous) void this.updateChat(previous);
+    this.chatList = [...this.chatList, question];
   }
 
   /** Stores an answer in the cloud. While the cloud cannot be reached, the answer is kept here and sent again. */
   async updateChat(question: ChatQuestion): Promise<void> {
     this.chatList = this.chatList.map((each) => (each.itemId === question.itemId ? question : each));
+    this.interrupted.delete(question.itemId);
     this.unstored.set(question.itemId, question);
     await this.storeAnswers();
   }
@@ -122,17 +137,21 @@ export class ChatEngine {
     // A page that was reloaded asks its open question again.
     for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort();
     this.running.set(ask, question);
-    let received = '';
+    let received: ChatPart | undefined;
     try {
       for await (const update of this.answer(question, questions, ask.signal)) {
-        received = update.res[0]?.content || received;
+        if (update.res[0]?.content) received = update.res[0];
         yield update;
       }
     } catch (error) {
       this.needs.log.error(`[对话] AI 请求失败: ${messageOf(error)}`);
       // The user may be reading what has arrived before the connection broke.
       const failure = failureText(messageOf(error));
-      yield lastUpdate(failedAnswer(received ? `${received}\n\n${failure}` : failure));
+      if (received?.content) {
+        const { content, timeRange = '' } = received;
+        this.interrupted.set(question.itemId, { ...question, status: 1, answer: content, timeRange });
+      }
+      yield lastUpdate(failedAnswer(received?.content ? `${received.content}\n\n${failure}` : failure));
     } finally {
       this.running.delete(ask);
     }

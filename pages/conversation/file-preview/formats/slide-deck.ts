@@ -9,6 +9,29 @@ const RELATIONSHIPS = 'ppt/_rels/presentation.xml.rels';
 const DAYS_FROM_1900_TO_1970 = 25_569;
 const DAY_MS = 86_400_000;
 
+/**
+ * The library draws nothing for these shapes. Their texts would stand alone, and white ones could not be seen. So each
+ * gets a similar shape.
+ */
+const SIMILAR_SHAPES: [RegExp, string][] = [
+  [/^(flowChart(AlternateProcess|Terminator)|wedgeRoundRectCallout)$/, 'roundRect'],
+  [/^flowChartDecision$/, 'diamond'],
+  [/^flowChartInputOutput$/, 'parallelogram'],
+  [/^flowChartPreparation$/, 'hexagon'],
+  [/^flowChartMagneticDisk$/, 'can'],
+  [/^flowChartExtract$/, 'triangle'],
+  [
+    /^(flowChart(Connector|Or|SummingJunction)|wedgeEllipseCallout|cloud.*|star\d+|irregularSeal\d|sun|heart|smileyFace)$/,
+    'ellipse',
+  ],
+  [
+    /^(flowChart(?!Process$).+|wedgeRectCallout|(accent|border|accentBorder|)Callout\d|.*ribbon\d?|.*wave|.+Scroll)$/i,
+    'rect',
+  ],
+  [/^bentConnector[245]$/, 'bentConnector3'],
+  [/^curvedConnector[245]$/, 'curvedConnector3'],
+];
+
 export interface SlideDeck {
   bytes: Uint8Array;
   /** In the order of the show. The library would go by the numbers in these names. */
@@ -38,6 +61,7 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   );
   for (const name of Object.keys(parts))
     if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, (chart) => withDates(withPlainCategories(chart)));
+    else if (/^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/.test(name)) rewrite(name, withKnownShapes);
 
   const targets = new Map(
     elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
@@ -86,6 +110,13 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
       rewrite(path, () => new XMLSerializer().serializeToString(slide));
   }
   return { bytes: packageOf(parts), slidePaths };
+}
+
+function withKnownShapes(slide: string): string {
+  return slide.replace(
+    /(?<=<a:prstGeom prst=")\w+/g,
+    (shape) => SIMILAR_SHAPES.find(([names]) => names.test(shape))?.[1] ?? shape,
+  );
 }
 
 /** The library numbers the categories of a chart when they could have several levels. The first level is the axis. */

@@ -23,6 +23,7 @@ async function render({ library, deck, width }) {
     adjustCharts(slides[index].nodes);
     showTemplateShapes(slides[index]);
     previewer.htmlRender.renderSlide(index);
+    fitBackground(slides[index], previewer.wrapper);
   }
   // The library draws charts from timers that it has just set.
   await new Promise((resolve) => setTimeout(resolve));
@@ -39,6 +40,16 @@ function adjustCharts(nodes = []) {
     // The library gives this title to every chart that has none.
     if (options.title?.text === '图表标题') options.title.text = '';
   }
+}
+
+/** The library gives the background picture of a slide a size without a unit, which the browser ignores. */
+function fitBackground({ background, slideLayout }, wrapper) {
+  const backgrounds = [background, slideLayout.background, slideLayout.slideMaster.background];
+  const { type, fillRect = {} } = backgrounds.find((each) => each.type !== 'none') ?? {};
+  if (type !== 'blipFill') return;
+  const { l = 0, t = 0, r = 0, b = 0 } = fillRect;
+  const picture = [...wrapper.querySelectorAll('[style*="background-image"]')].at(-1);
+  if (picture) picture.style.backgroundSize = `${100 * (1 - l - r)}% ${100 * (1 - t - b)}%`;
 }
 
 /** Of a layout and a master, the library draws only shapes with a mark that LibreOffice and generators do not write. */

@@ -5,8 +5,14 @@ import { readSheets } from './workbook.ts';
 
 const DAY = 9615;
 // Written before anything is read, because reading changes the formats that the library writes.
-const [newBook, oldBook] = (['xlsx', 'biff8'] as const).map((bookType) => {
-  const sheet = { A1: { t: 'n', v: DAY, z: 'm/d/yy' }, '!ref': 'A1' };
+const [newBook, oldBook, oldBookInEnglish] = (
+  [
+    ['xlsx', 'm/d/yy'],
+    ['biff8', 'm/d/yy'],
+    ['biff8', '[$-409]#,##0.0'],
+  ] as const
+).map(([bookType, z]) => {
+  const sheet = { A1: { t: 'n', v: DAY, z }, '!ref': 'A1' };
   return new Uint8Array(write(utils.book_new(sheet, 'Sheet1'), { type: 'array', bookType }));
 });
 
@@ -22,13 +28,25 @@ test.each([
   ['a currency sign', '200', '¥9,615.00', '¥#,##0.00'],
   ['one for ten thousands', '200', '1.0万', '0!.0,&quot;万&quot;'],
   ['another one for ten thousands', '200', '0.9615', '0\\.0000'],
+  ['a number in a certain language', '200', '9,615.00', '[$-409]#,##0.00;[RED]\\-#,##0.00'],
+  ['a currency of a certain language', '200', '¥9,615', '[$¥-804]#,##0'],
+  ['a weekday', '200', '星期三', '[$-804]aaaa;@'],
+  ['a date with its weekday', '200', '4/28(三)', 'm/d&quot;(&quot;aaa&quot;)&quot;'],
+  ['the Chinese name of the general format', '200', '9615', '[DBNum2][$-804]G/通用格式'],
   ['a quoted text', '200', '4月', 'm&quot;月&quot;'],
 ])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code = '') => {
   const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
   const styles = new TextDecoder().decode(parts['xl/styles.xml']).replace('numFmtId="14"', `numFmtId="${id}"`);
-  const own = code ? styles.replace('</numFmts>', `<numFmt numFmtId="${id}" formatCode="${code}"/>$&`) : styles;
+  // Some programs write the list without its optional attribute.
+  const own = code
+    ? styles.replace(/<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="${id}" formatCode="${code}"/>`)
+    : styles;
   parts['xl/styles.xml'] = new TextEncoder().encode(own);
   expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
+});
+
+test('an old workbook shows no currency that its format does not name', async () => {
+  expect(await shownIn(oldBookInEnglish as Uint8Array<ArrayBuffer>, 'xls')).toBe('9,615.0');
 });
 
 test('a date in an old workbook has its century', async () => {

@@ -1,4 +1,4 @@
-import { type CellObject, type Range, read, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { type CellObject, type Range, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { uncompressedPackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
 import { decodeText } from './text-encoding.ts';
@@ -7,7 +7,15 @@ const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;
 const NUMBER = /^[-+]?[\d,.]+%?$/;
 /** One more row than is shown, to detect that the sheet continues. */
-const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, cellNF: true, sheetStubs: true };
+const OPTIONS = {
+  dense: true,
+  sheetRows: MAX_ROWS + 1,
+  cellHTML: false,
+  cellNF: true,
+  sheetStubs: true,
+  // Without the styles, the library does not tell which rows and columns are hidden.
+  cellStyles: true,
+};
 /** The format of the system's short date. The library's own shows 1926 and 2026 alike. */
 const SHORT_DATE = 'yyyy/m/d';
 /** Formats that a workbook names by number alone. Those from 27 on are the ones of a Chinese Excel. */
@@ -24,6 +32,18 @@ const UNWRITTEN_FORMATS = {
 /** Such as 0!.0,"万", by which Chinese workbooks show ten thousands: the point stands between the digits as a text. */
 const INSERTED_POINT = /^[#0]+(?:[!\\]\.|"\.")(0+)(,*)(?:"([^"]*)")?$/;
 
+/**
+ * The library takes the mere language "[$-409]" for a dollar sign, and does not know the Chinese weekday "aaaa" nor the
+ * name that a Chinese Excel has for "General".
+ */
+const MISREAD_FORMAT = /\[\$-|a{3}|通用格式/i;
+const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?/gi;
+
+/** Old workbooks of a Mac count days from 1904. */
+interface DateSystem {
+  date1904?: boolean | undefined;
+}
+
 interface SheetCell {
   /** The value as the cell's format shows it. */
   text: string;
@@ -37,6 +57,8 @@ export interface Sheet {
   columns: string[];
   /** Null for a cell that a merged one covers. */
   rows: (SheetCell | null)[][];
+  /** Whether each column or row is hidden. A filter hides rows, too. The lists may be shorter than the sheet. */
+  hidden: { columns: boolean[]; rows: boolean[] };
   complete: boolean;
 }
 
@@ -47,7 +69,7 @@ export interface Sheet {
 export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string, complete = true): Promise<Sheet[]> {
   const { SheetNames, Sheets, Workbook } = await workbookOf(bytes, extension, complete);
   return SheetNames.filter((_, index) => !Workbook?.Sheets?.[index]?.Hidden)
-    .map((name) => sheetOf(name, Sheets[name]))
+    .map((name) => sheetOf(name, Sheets[name], Workbook?.WBProps))
     .map((sheet) => ({ ...sheet, complete: sheet.complete && complete }));
 }
 
@@ -75,7 +97,7 @@ function withFormats(styles: string): string {
     ([id, code]) => `<numFmt numFmtId="${id}" formatCode="${code}"/>`,
   );
   // The workbook's own formats come later in the list, and so hold over these.
-  const list = /<numFmts[^>]*[^/]>/.test(styles)
+  const list = /<numFmts(?![^>]*\/>)/.test(styles)
     ? styles.replace(/<numFmts[^>]*>/, `$&${added.join('')}`)
     : styles.replace(/<styleSheet[^>]*>/, `$&<numFmts>${added.join('')}</numFmts>`);
   return list.replace(/(?<=formatCode=")[^"]*/g, quotedWords);
@@ -100,25 +122,30 @@ function withSeparatorLine(text: string, extension: string): string {
   return `sep=${separator}\n${text}`;
 }
 
-function sheetOf(name: string, sheet: WorkSheet = {}): Sheet {
+function sheetOf(name: string, sheet: WorkSheet = {}, dates: DateSystem = {}): Sheet {
   const data: (CellObject | undefined)[][] = sheet['!data'] ?? [];
   // The stated range often includes thousands of cells that are only formatted.
-  const lengths = Array.from(data, (row = []) => row.findLastIndex((cell) => cellOf(cell).text !== '') + 1);
+  const lengths = Array.from(data, (row = []) => row.findLastIndex((cell) => cellOf(cell, dates).text !== '') + 1);
   const height = lengths.findLastIndex((length) => length > 0) + 1;
   const width = lengths.reduce((widest, length) => Math.max(widest, length), 0);
   const columns = Array.from({ length: Math.min(width, MAX_COLUMNS) }, (_, column) => utils.encode_col(column));
   const rows = Array.from({ length: Math.min(height, MAX_ROWS) }, (_, row) =>
-    columns.map((_, column) => cellOf(data[row]?.[column])),
+    columns.map((_, column) => cellOf(data[row]?.[column], dates)),
   );
   for (const range of sheet['!merges'] ?? []) merge(rows, range);
-  return { name, columns, rows, complete: height <= MAX_ROWS && width <= MAX_COLUMNS };
+  const isHidden = (line: { hidden?: boolean } | undefined) => line?.hidden === true;
+  const hidden = {
+    columns: Array.from(sheet['!cols'] ?? [], isHidden),
+    rows: Array.from(sheet['!rows'] ?? [], isHidden),
+  };
+  return { name, columns, rows, hidden, complete: height <= MAX_ROWS && width <= MAX_COLUMNS };
 }
 
-function cellOf(cell: CellObject | undefined): SheetCell {
+function cellOf(cell: CellObject | undefined, dates: DateSystem): SheetCell {
   if (!cell) return { text: '' };
   // A program that writes a formula may not have calculated it.
   if (cell.t === 'z' || cell.v === undefined) return { text: cell.f ? `=${cell.f}` : '' };
-  const text = withInsertedPoint(cell) ?? cell.w ?? String(cell.v);
+  const text = withInsertedPoint(cell) ?? withReadableFormat(cell, dates) ?? cell.w ?? String(cell.v);
   return { text, numeric: cell.t === 'n' || NUMBER.test(text) };
 }
 
@@ -128,6 +155,24 @@ function withInsertedPoint({ t, v, z }: CellObject): string | undefined {
     (t === 'n' && INSERTED_POINT.exec(String(z).split(';')[0] ?? '')) || [];
   if (!decimals) return undefined;
   return (Number(v) / 10 ** decimals.length / 1000 ** thousands.length).toFixed(decimals.length) + unit;
+}
+
+function withReadableFormat({ t, v, z }: CellObject, dates: DateSystem): string | undefined {
+  const code = String(z);
+  if (t !== 'n' || !MISREAD_FORMAT.test(code)) return undefined;
+  const readable = code.replace(FORMAT_PARTS, (part) => {
+    if (part.startsWith('[$-')) return '';
+    if (part.startsWith('G/')) return 'General';
+    if (!/^a/i.test(part)) return part;
+    const weekday = '日一二三四五六'[SSF.parse_date_code(v, dates)?.q] ?? '';
+    return part.length === 4 ? `"星期${weekday}"` : `"${weekday}"`;
+  });
+  try {
+    return SSF.format(readable, v, dates);
+  } catch {
+    // The format has another part that the library does not know. Then the cell shows its plain value.
+    return undefined;
+  }
 }
 
 function merge(rows: Sheet['rows'], { s: start, e: end }: Range): void {

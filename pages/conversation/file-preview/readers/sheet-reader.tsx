@@ -63,11 +63,19 @@ function WorkbookView({ sheets }: { sheets: Sheet[] }) {
   );
 }
 
-function SheetTable({ sheet: { name, columns, rows } }: { sheet: Sheet }) {
+function SheetTable({ sheet: { name, columns, rows, hidden } }: { sheet: Sheet }) {
+  // A filter may hide thousands of rows one after the other. They take no space, so they are drawn with the next ones.
+  const visibleRows = [...rows.keys()].filter((index) => !hidden.rows[index]);
   return (
     <GrowingList step={ROWS_PER_STEP}>
       {(count) => (
         <table aria-label={name} className="w-max border-separate border-spacing-0 text-row tabular-nums">
+          <colgroup>
+            <col />
+            {columns.map((column, index) => (
+              <col key={column} className={cn(hidden.columns[index] && 'collapse')} />
+            ))}
+          </colgroup>
           <thead>
             <tr>
               <td className={cn(HEADING, 'top-0 left-0 z-2 min-w-9')} />
@@ -79,9 +87,9 @@ function SheetTable({ sheet: { name, columns, rows } }: { sheet: Sheet }) {
             </tr>
           </thead>
           <tbody>
-            {rows.slice(0, count).map((cells, index) => (
+            {rows.slice(0, visibleRows[count]).map((cells, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a row is identified by its number.
-              <SheetRow key={index} number={index + 1} cells={cells} columns={columns} />
+              <SheetRow key={index} number={index + 1} cells={cells} columns={columns} hidden={hidden.rows[index]} />
             ))}
           </tbody>
         </table>
@@ -90,9 +98,16 @@ function SheetTable({ sheet: { name, columns, rows } }: { sheet: Sheet }) {
   );
 }
 
-const SheetRow = memo(function SheetRow(props: { number: number; cells: Sheet['rows'][number]; columns: string[] }) {
+interface SheetRowProps {
+  number: number;
+  cells: Sheet['rows'][number];
+  columns: string[];
+  hidden: boolean | undefined;
+}
+
+const SheetRow = memo(function SheetRow(props: SheetRowProps) {
   return (
-    <tr>
+    <tr className={cn(props.hidden && 'collapse')}>
       <th scope="row" className={`${HEADING} left-0`}>
         {props.number}
       </th>

@@ -9,7 +9,8 @@ import type { PreviewSource } from '../preview-source.ts';
 const PX_PER_POINT = 96 / 72;
 const A4_WIDTH_POINTS = 595.3;
 const STYLES = `${PAGED_STYLES}
-  section.docx { margin: 0 auto 16px; background: ${colorOf('paper', false)}; }`;
+  section.docx { margin: 0 auto 16px; background: ${colorOf('paper', false)}; }
+  section.docx > article:not(:last-of-type) { margin-bottom: 0; }`;
 
 /** Word writes its bullets in private code points of symbol fonts, which most machines lack. */
 const BULLETS: Record<string, string> = { '\uF0B7': '•', '\uF0A7': '▪', '\uF06C': '●', '\uF06E': '■', '\uF0D8': '➢' };
@@ -26,8 +27,15 @@ const SYMBOLS: Record<string, Record<number, string>> = {
 
 export async function read(source: PreviewSource) {
   const content = document.createElement('div');
-  const options = { inWrapper: false, useBase64URL: true, renderAltChunks: false };
-  const file = await uncompressedPackage(await source.bytes(), { 'word/document.xml': withMovedTexts });
+  // With the option's default, the library begins a page with every section.
+  const options = {
+    inWrapper: false,
+    useBase64URL: true,
+    renderAltChunks: false,
+    ignoreLastRenderedPageBreak: false,
+  };
+  const rewrite = (xml: string) => withWholeSections(withMovedTexts(xml));
+  const file = await uncompressedPackage(await source.bytes(), { 'word/document.xml': rewrite });
   await renderAsync(file, content, content, options);
 
   const pages = [...content.querySelectorAll<HTMLElement>('section.docx')];
@@ -51,6 +59,34 @@ export async function read(source: PreviewSource) {
 /** A text that was moved while changes were tracked. The library shows it neither at its old place nor at the new one. */
 function withMovedTexts(xml: string): string {
   return xml.replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins');
+}
+
+/**
+ * Writes into each section what the library does not work out: the headers and footers of the section before it, and a
+ * page break if the next one begins a page. Removes the page breaks of the last layout, which would count as well.
+ */
+function withWholeSections(xml: string): string {
+  const text = xml.replace(/<w:lastRenderedPageBreak\s*\/>/g, '');
+  if (text.indexOf('</w:sectPr>') === text.lastIndexOf('</w:sectPr>')) return text;
+  const body = new DOMParser().parseFromString(text, 'application/xml');
+  const sections = [...body.querySelectorAll('p > pPr > sectPr, body > sectPr')];
+  const references = new Map<string, Element>();
+  for (const [index, section] of sections.entries()) {
+    const kindOf = (reference: Element) => `${reference.localName} ${reference.getAttribute('w:type')}`;
+    const own = [...section.children].filter(({ localName }) => /^(header|footer)Reference$/.test(localName));
+    for (const reference of own) references.set(kindOf(reference), reference);
+    const inherited = [...references.values()].filter((reference) => !own.includes(reference));
+    section.prepend(...inherited.map((reference) => reference.cloneNode()));
+
+    const next = sections[index + 1];
+    if (!next || next.querySelector(':scope > type')?.getAttribute('w:val') === 'continuous') continue;
+    const run = body.createElementNS(section.namespaceURI, 'w:r');
+    const pageBreak = body.createElementNS(section.namespaceURI, 'w:br');
+    pageBreak.setAttributeNS(section.namespaceURI, 'w:type', 'page');
+    run.append(pageBreak);
+    section.parentElement?.parentElement?.append(run);
+  }
+  return new XMLSerializer().serializeToString(body);
 }
 
 function replaceSymbols(element: HTMLElement): void {
