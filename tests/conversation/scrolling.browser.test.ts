@@ -246,6 +246,23 @@ it('opens a long session at its end, renders the rest without moving, and finds 
     }
   }
 
+  // The blocks between here and the end get their real heights only while the list passes them.
+  await page.mouse.click(700, 400);
+  await page.keyboard.press('End');
+  await list.reachesEnd();
+  await list.rests();
+  await list.reachesEnd();
+
+  // A key that scrolls the list stops a jump that is still under way.
+  await page.evaluate(
+    `dispatchEvent(new CustomEvent('message-list:scroll-to', { detail: '${messages[2 * 100]?.info.id}' }))`,
+  );
+  await page.waitForFunction(`${LIST}.scrollHeight - ${LIST}.scrollTop > 3000`);
+  await page.keyboard.press('End');
+  await list.reachesEnd();
+  await list.rests();
+  await list.reachesEnd();
+
   await page.keyboard.press('Control+f');
   await page.keyboard.insertText('End of answer 89.');
   await list.centresHit();

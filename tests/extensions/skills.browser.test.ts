@@ -24,6 +24,8 @@ test('a skill of the hub is installed, used in a session and removed', async () 
   await openTab(SKILLS_TAB);
   await market.getByText('技能市场暂时繁忙，请稍后重试').waitFor();
   await installed.getByText('暂无本地技能').waitFor();
+  // The folder of these skills is hidden in the user data, so the hint names the ways that lead here.
+  await installed.getByText('可从下方的技能市场下载，或上传自己的技能文件夹').waitFor();
   await market.getByRole('button', { name: '重试' }).click();
 
   const headers = { 'Content-Type': 'application/zip', 'x-checksum-sha256': '0'.repeat(64) };

@@ -1,10 +1,11 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import {
   isScrollingIntoView,
+  onScrollInput,
   scrollIntoListView,
   stopScrollingIntoView,
-  USER_INPUTS,
 } from '../model/scroll-into-view.ts';
+import { completeEndKey } from './end-key.ts';
 import { ReaderPlace } from './reader-place.ts';
 
 const AT_BOTTOM_PX = 80;
@@ -76,14 +77,15 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     observer.observe(container);
     observer.observe(column);
     const listeners = new AbortController();
-    const options = { passive: true, signal: listeners.signal };
-    container.addEventListener('scroll', onScroll, options);
-    for (const type of USER_INPUTS) container.addEventListener(type, release, options);
+    const { signal } = listeners;
+    container.addEventListener('scroll', onScroll, { passive: true, signal });
+    onScrollInput(container, release, signal);
+    completeEndKey(container, scrollToBottom, signal);
     return () => {
       observer.disconnect();
       listeners.abort();
     };
-  }, [state]);
+  }, [state, scrollToBottom]);
 
   useLayoutEffect(() => {
     if (state.mounted) {

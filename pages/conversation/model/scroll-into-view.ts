@@ -1,6 +1,3 @@
-/** The inputs with which the user takes over the scrolling. */
-export const USER_INPUTS = ['wheel', 'pointerdown', 'keydown'] as const;
-
 /** A scroll counts as finished when the position has stayed the same for this many frames. */
 const STILL_FRAMES = 3;
 
@@ -13,6 +10,16 @@ export function isScrollingIntoView(list: Element): boolean {
 /** Call this before another way of scrolling. Otherwise the list would still be corrected to the earlier target. */
 export function stopScrollingIntoView(list: Element): void {
   scrollsUnderWay.get(list)?.abort();
+}
+
+/** Calls `listener` for every input with which the user may scroll the list. */
+export function onScrollInput(list: Element, listener: (event: Event) => void, signal: AbortSignal): void {
+  for (const type of ['wheel', 'pointerdown']) list.addEventListener(type, listener, { passive: true, signal });
+  // After a click on a text, the keys that scroll the list go to the body.
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target === document.body || event.composedPath().includes(list)) listener(event);
+  };
+  window.addEventListener('keydown', onKeyDown, { signal });
 }
 
 /**
@@ -28,7 +35,7 @@ export function scrollIntoListView(target: Element, block: ScrollLogicalPosition
   const scroll = new AbortController();
   scrollsUnderWay.set(container, scroll);
   const { signal } = scroll;
-  for (const type of USER_INPUTS) container.addEventListener(type, () => scroll.abort(), { signal, passive: true });
+  onScrollInput(container, () => scroll.abort(), signal);
 
   let [position, stillFrames] = [Number.NaN, 0];
   const check = () => {

@@ -46,7 +46,7 @@ export const ToolCallBlock = memo(function ToolCallBlock({ part }: { part: ToolP
     <div className="shrink-0 overflow-hidden rounded-8 border border-tool-line bg-tool-soft">
       <BoxHeader open={open} onClick={() => setOpen(!open)}>
         <Icon size={14} className="shrink-0 text-ink-2" />
-        <span className="truncate [text-autospace:no-autospace]">{label}</span>
+        <span className="truncate [font-variant-ligatures:none] [text-autospace:no-autospace]">{label}</span>
         {title !== label && <span className="shrink-4 truncate text-cap text-ink-3">{title}</span>}
         <ToolStatusIcon state={state} />
       </BoxHeader>

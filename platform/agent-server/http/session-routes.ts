@@ -2,6 +2,7 @@ import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
 import * as z from 'zod';
+import { isFolder } from '../files/confinement.ts';
 import { Refusal, sessionBusy } from '../refusal.ts';
 import type { PagePlace } from '../store/session-store.ts';
 import { bodyOf, type Call, countOf, jsonText, type Routes, sessionOf } from './call.ts';
@@ -15,8 +16,9 @@ const DELETE_BODY = z.object({ sessionIds: z.array(z.string()) });
 export function addSessionRoutes(routes: Routes, { store, journal, configuration, engine }: ServerParts): void {
   const list = async (call: Call, includeIDs: string[] | undefined) => {
     const { id, path } = call.var.workspace;
-    // The list is the first thing a page asks for: its refusal is what has a broken configuration repaired.
-    await configuration.load({ workspace: path, run: path });
+    // The list is the first thing a page asks for: its refusal is what has a broken configuration repaired. That of a
+    // folder out of reach is not broken, and the conversations must stay readable.
+    if (isFolder(path)) await configuration.load({ workspace: path, run: path });
     const items = store.list(id, {
       roots: call.req.query('roots') === 'true',
       search: call.req.query('search'),

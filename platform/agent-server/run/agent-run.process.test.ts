@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { AgentActivity, startAgent } from '../testing/agent-activity.ts';
@@ -409,8 +418,13 @@ test('a project folder that is away is never made anew, and the session goes on 
   expect(await server.call('POST', `${server.managing}/mcp`, entry)).toMatchObject(refusal);
   await server.stop();
   await server.start();
-  expect((await server.ok('GET', `${server.managing}/sessions`)).items).toHaveLength(1);
+  const sessions = async () => (await server.ok('GET', `${server.managing}/sessions`)).items;
+  expect(await sessions()).toHaveLength(1);
   expect(existsSync(folder)).toBe(false);
+  // A network drive that has lost its server also fails with another error than a missing folder.
+  symlinkSync(folder, folder);
+  expect(await sessions()).toHaveLength(1);
+  rmSync(folder);
 
   renameSync(`${folder}-away`, folder);
   provider.reply('Here');

@@ -1,8 +1,13 @@
 import { opendirSync, statSync } from 'node:fs';
 import { fieldsOf } from '@velmor/shared/is-record';
 
+/** False also for what cannot be examined, such as a folder on a network drive that has lost its server. */
 export function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
 /**

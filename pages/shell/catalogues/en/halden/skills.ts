@@ -18,7 +18,7 @@ export const skills: Translated<typeof zh> = {
   publishedVersions: 'Published versions',
   add: 'Add Skill',
   noLocalSkills: 'No local skills',
-  noLocalSkillsDesc: 'Download from skill market below, or create markdown files directly in .zarn/skills/',
+  noLocalSkillsDesc: 'Download one from the skill market below, or upload your own',
   noSkills: 'No skills',
   noSkillsDesc: 'The skill market has no content yet',
   loadFailed: 'Load failed',

@@ -15,7 +15,7 @@ export const skills = {
   publishedVersions: '已发布版本',
   add: '添加技能',
   noLocalSkills: '暂无本地技能',
-  noLocalSkillsDesc: '下方可从技能市场下载，或直接在 .zarn/skills/ 目录新建 markdown 文件',
+  noLocalSkillsDesc: '可从下方的技能市场下载，或上传自己的技能文件夹',
   noSkills: '暂无技能',
   noSkillsDesc: '技能市场暂无内容',
   loadFailed: '加载失败',
