@@ -74,6 +74,13 @@ async function runningItem(title = 'A') {
       await settlement.settleWorkItem(id, SESSION);
       return item();
     },
+    /** Opens a further execution on the same branch. */
+    reopen() {
+      const { worktreePath, branchName } = item();
+      store.createExecution(id, { targetBranch: 'main', worktreePath, branchName });
+      const started = { executionBranchMode: 'reuse', baseCommitSha: inWorktree('rev-parse', 'HEAD') } as const;
+      store.update(id, { detail: { ...item().detail, ...started } });
+    },
     merge: async () => {
       for (const request of await requests.open()) await requests.merge(request);
     },
@@ -106,6 +113,24 @@ test('a correction that is reported in one sentence leaves the delivery complete
     sections: { problem: 'a', rootCause: 'b', solution: 'c', testResult: 'd' },
     acceptance: { missingSections: [] },
   });
+});
+
+test('a reopened item delivers what its branch already had, unless the target branch has it', async () => {
+  const { write, run, reopen, requests, followUp, item } = await runningItem();
+  write('fix');
+  await run(SUMMARY);
+  const end = async (how: typeof requests.close) => {
+    for (const request of await requests.open()) await how(request);
+    await followUp();
+    return item().status;
+  };
+  expect(await end(requests.close)).toBe('CLOSED');
+  reopen();
+  expect(await run('It is all there.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
+
+  expect(await end((request) => requests.squash(request, null))).toBe('MERGED');
+  reopen();
+  expect(await run('Nothing to do.')).toMatchObject({ status: 'COMPLETED', mrUrl: null });
 });
 
 test('a worktree that was deleted before the request was made is no dead end', async () => {

@@ -21,6 +21,7 @@ import {
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { classifyDelivery } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { fetchBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
@@ -131,7 +132,10 @@ export class Settlement {
 
     const { deliveryMode, detail } = item;
     const { baseCommitSha: baseCommit } = detail;
-    const delivery = classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit: commit });
+    const isLeftOver = clean && commit === baseCommit && (await isUndelivered(item, worktreePath, commit));
+    const delivery = isLeftOver
+      ? ({ kind: 'CODE' } as const)
+      : classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit: commit });
     if (delivery.kind === 'BLOCKED') {
       this.current(item);
       this.storeRecord(item.id, 'BLOCKED', outcome);
@@ -328,6 +332,22 @@ function isSettling({ status }: WorkItem): boolean {
 
 function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
+}
+
+/**
+ * Whether a branch that was taken over from an earlier run still has work that its target lacks. The request of that run
+ * may have been closed, and then the employee has nothing to add.
+ */
+async function isUndelivered(item: WorkItem, worktree: string, commit: string): Promise<boolean> {
+  const { deliveryMode, targetBranch, latestCommitSha, detail } = item;
+  if (detail.executionBranchMode !== 'reuse' || deliveryMode === 'RESEARCH' || !targetBranch) return false;
+  // This run has already begun to deliver it.
+  if (latestCommitSha === commit) return true;
+  const target = `refs/remotes/origin/${targetBranch}`;
+  await fetchBranch(worktree, targetBranch, target, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
+  // At a conflict, git does not tell what the target lacks.
+  const merged = await runGit(worktree, ['merge-tree', '--write-tree', target, commit]).catch(() => null);
+  return merged !== null && merged !== (await runGit(worktree, ['rev-parse', `${target}^{tree}`]));
 }
 
 /**

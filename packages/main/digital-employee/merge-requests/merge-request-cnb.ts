@@ -1,13 +1,21 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText } from '../../core/base/json-texts.ts';
 import { cnbHost } from '../store/cnb-host.ts';
-import { type BranchQuery, type CodeHosting, creationFailure, type RequestProposal } from './code-hosting.ts';
+import {
+  type BranchQuery,
+  type CodeHosting,
+  creationFailure,
+  missingToken,
+  type RequestProposal,
+  searchFailure,
+} from './code-hosting.ts';
 import { askHosting } from './hosting-request.ts';
 import type { MergeRequestInfo } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
 
 const PAGE_SIZE = 100;
 const MAX_PAGES = 50;
+const TOKEN_VARIABLE = 'VELMOR_CNB_TOKEN';
 const ACCEPT = 'application/vnd.cnb.api+json';
 const CONFLICTS = ['conflict', 'conflicted', 'cannot_be_merged', 'dirty'];
 
@@ -20,7 +28,7 @@ export class CnbHosting implements CodeHosting {
 
   async find(query: BranchQuery): Promise<MergeRequestInfo | null> {
     const token = await this.token();
-    if (!token) throw new Error('缺少代码托管查询授权。请设置环境变量 VELMOR_CNB_TOKEN，或让 git 保存该服务的访问令牌');
+    if (!token) throw missingToken(TOKEN_VARIABLE);
     const { project, ended } = query;
     for (let page = 1; page <= MAX_PAGES; page++) {
       const pulls = await this.listPage(project, ended === 'all' ? 'all' : 'open', page, token);
@@ -52,7 +60,7 @@ export class CnbHosting implements CodeHosting {
     const query = { page: String(page), page_size: String(PAGE_SIZE), state, order_by: '-updated_at' };
     url.search = String(new URLSearchParams(query));
     const { ok, status, data } = await askHosting(url, { headers: headersFor(token), token });
-    if (!ok) throw new Error(`查询 MR 失败（HTTP ${status}）`);
+    if (!ok) throw searchFailure(status, TOKEN_VARIABLE);
     if (!Array.isArray(data)) throw new Error('CNB MR 查询结果不合法');
     return data;
   }

@@ -5,12 +5,15 @@ import {
   type CodeHosting,
   creationFailure,
   isWebAddress,
+  missingToken,
   type RequestProposal,
+  searchFailure,
 } from './code-hosting.ts';
 import { askHosting } from './hosting-request.ts';
 import type { MergeRequestInfo } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
 
+const TOKEN_VARIABLE = 'VELMOR_GITLAB_TOKEN';
 const CONFLICTS = ['cannot_be_merged', 'conflict', 'unchecked'];
 
 /** Merge requests of a server that speaks version 4 of the GitLab API. */
@@ -22,8 +25,7 @@ export class GitlabHosting implements CodeHosting {
 
   async find({ project, branch, target, ended }: BranchQuery): Promise<MergeRequestInfo | null> {
     const token = await this.token();
-    if (!token)
-      throw new Error('缺少代码托管查询授权。请设置环境变量 VELMOR_GITLAB_TOKEN，或让 git 保存该服务的访问令牌');
+    if (!token) throw missingToken(TOKEN_VARIABLE);
     const url = this.requestsOf(project);
     url.search = String(
       new URLSearchParams({
@@ -37,7 +39,7 @@ export class GitlabHosting implements CodeHosting {
       headers: { 'PRIVATE-TOKEN': token, Accept: 'application/json' },
       token,
     });
-    if (!ok) throw new Error(`查询 MR 失败（HTTP ${status}）`);
+    if (!ok) throw searchFailure(status, TOKEN_VARIABLE);
     if (!Array.isArray(data)) throw new Error('GitLab MR 列表不合法');
     return data.length > 0 ? requestInfo(data[0]) : null;
   }

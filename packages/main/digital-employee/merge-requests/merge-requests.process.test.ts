@@ -109,6 +109,20 @@ it('follows the newest request of a branch, also when somebody comments on an ea
   expect(await provider.sync({ ...item, mrUrl: current.url })).toEqual(current);
 });
 
+it.each([
+  [401, /HTTP 401）.*VELMOR_(GITLAB|CNB)_TOKEN，或让 git 保存该服务的访问令牌$/],
+  [403, /HTTP 403）.*VELMOR_(GITLAB|CNB)_TOKEN，或让 git 保存该服务的访问令牌$/],
+  [404, /HTTP 404）.*有权访问该项目.*GitHub、GitLab 或 CNB/],
+  [503, /^查询 MR 失败（HTTP 503）$/],
+])('says what to do when a service answers a search with %i', async (status, advice) => {
+  const base = await serviceAnswering((response) => response.writeHead(status).end());
+  const env = { VELMOR_GITLAB_API_URL: base, VELMOR_CNB_API_URL: base, VELMOR_GITLAB_TOKEN: 'password' };
+  for (const host of ['git.example.com', 'cnb.cool']) {
+    const item = itemOf(repositoryWithOrigin(host).folder);
+    await expect(new GitMergeRequests(env).findByWorkItem(item)).rejects.toThrow(advice);
+  }
+});
+
 it('tells what is wrong with a service, without the token', async () => {
   const { folder } = repositoryWithOrigin('git.example.com');
   const cnb = repositoryWithOrigin('cnb.cool').folder;
@@ -120,7 +134,6 @@ it('tells what is wrong with a service, without the token', async () => {
 
   await expect(find(nonsense)).rejects.toThrow('GitLab MR 列表不合法');
   await expect(withBase(nonsense).findByWorkItem(itemOf(cnb))).rejects.toThrow('CNB MR 查询结果不合法');
-  await expect(find(refusing)).rejects.toThrow('查询 MR 失败（HTTP 403）');
   const closing = await serviceAnswering((response) => response.destroy());
   await expect(find(closing)).rejects.toThrow(/^无法连接代码托管服务 127.0.0.1:\d+（UND_ERR_SOCKET）$/);
   await expect(find(nonsense, '')).rejects.toThrow('缺少代码托管查询授权');

@@ -14,6 +14,8 @@ export type PromptBarrier =
 const ENDED: readonly string[] = ['MERGED', 'CLOSED', 'CANCELLED'];
 const IN_DELIVERY: readonly string[] = ['SETTLING', 'MR_PENDING', 'VERIFYING'];
 const ENDED_REQUEST: readonly string[] = ['merged', 'closed'];
+/** With an error, the work has not been delivered. A merge request that could not be opened is tried again. */
+const UNDELIVERED: readonly string[] = ['BLOCKED', 'MR_PENDING'];
 
 export function promptBarrier(item: SessionWorkItem | null, running: boolean): PromptBarrier | null {
   if (!item) return null;
@@ -38,5 +40,6 @@ export function undeliveredReason(
   state: Pick<RuntimeState, 'session' | 'messages' | 'digitalEmployeeWorkItem'>,
 ): string | null {
   const item = state.digitalEmployeeWorkItem;
-  return item?.status === 'BLOCKED' && item.isCurrentExecution && !hasFailedRun(state) ? item.error : null;
+  if (!item?.isCurrentExecution || !UNDELIVERED.includes(item.status) || hasFailedRun(state)) return null;
+  return item.error;
 }

@@ -2,6 +2,8 @@ import { formatAttachmentMarker } from '@velmor/shared/attachment-marker';
 import { formatMcpMarker } from '@velmor/shared/mcp-marker';
 import { expect, test } from 'vitest';
 import type { SessionMessage } from '../runtime/message-model.ts';
+import type { SessionWorkItem } from '../runtime/runtime-state.ts';
+import { undeliveredReason } from './queue-hold.ts';
 import { userQuestionsOf } from './user-questions.ts';
 
 function message(text: string) {
@@ -22,4 +24,15 @@ test('the user’s questions are listed without markers and skill mentions', () 
     '(empty)',
     'and sum it up',
   ]);
+});
+
+test.each([
+  ['BLOCKED', 'No origin'],
+  // The delivery is tried again, but it may need the user.
+  ['MR_PENDING', 'No origin'],
+  // Only reading the request has failed.
+  ['REVIEW_REQUIRED', null],
+])('the session of an item in %s with an error shows %s', (status, reason) => {
+  const item = { status, error: 'No origin', isCurrentExecution: true } as SessionWorkItem;
+  expect(undeliveredReason({ session: null, messages: [], digitalEmployeeWorkItem: item })).toBe(reason);
 });
