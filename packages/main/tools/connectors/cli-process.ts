@@ -1,4 +1,4 @@
-import { constants, realpathSync } from 'node:fs';
+import { constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import { killTree, startProgram } from '../../agent-server/process/child-program.ts';
@@ -51,7 +51,10 @@ export function runCliProcess(command: string, args: string[], options: CliOptio
   });
 }
 
-/** The real path of the first program of this name on the environment's search path. */
+/**
+ * The first program of this name on the environment's search path. Links are not followed: behind all programs of a
+ * version manager, or of a snap, is one file that goes by the name under which it is started.
+ */
 export function findExecutableOnPath(name: string, env: Environment): string {
   const found = (env.PATH ?? '')
     .split(delimiter)
@@ -59,7 +62,7 @@ export function findExecutableOnPath(name: string, env: Environment): string {
     .map((folder) => join(folder, name))
     .find((path) => mayAccess(path, constants.X_OK));
   if (!found) throw new Error('请先安装 Node.js 20 或以上版本（包含 npm），然后重试连接');
-  return realpathSync(found);
+  return found;
 }
 
 function failureText(output: string): string {
