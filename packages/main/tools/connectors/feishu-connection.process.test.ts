@@ -145,6 +145,13 @@ it.each([
     credentials,
     'CLI 安装失败（npm 错误 ENOTFOUND），请检查网络、磁盘空间和 npm 设置后重试',
   ],
+  [
+    {
+      npm: 'console.error("npm error code 1\\nnpm error path /x/node_modules/keytar\\nnpm error ENOTFOUND github.com"); process.exit(1)',
+    },
+    credentials,
+    expect.stringContaining('无法从 github.com 下载组件 keytar'),
+  ],
   [{}, { ...credentials, appId: 'cli_' }, '请填写有效的飞书 App ID 和 App Secret'],
   [{}, credentials, '飞书 MCP 未返回可用工具，请检查应用权限'],
 ])('leaves the entry off after a failure with %j', async (programs, given, message) => {
