@@ -1,6 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenStore, useHalden } from '../../shell/state/halden-context.ts';
 import { installTestHost } from '../../shell/testing/test-host.ts';
@@ -13,7 +15,7 @@ import { Composer } from './composer.tsx';
 vi.mock('./toolbar-fit.ts', () => ({ keepToolbarFitted() {} }));
 afterEach(cleanup);
 
-const drafts = new KeptDrafts();
+let drafts = new KeptDrafts();
 
 function SelectedComposer({ onSend }: { onSend(): unknown }) {
   const key = useHalden(({ selectedSessionId }) => selectedSessionId ?? '');
@@ -23,6 +25,7 @@ function SelectedComposer({ onSend }: { onSend(): unknown }) {
 /** The composer of the selection, at first that of the session "ses". */
 function showComposer(onSend = async () => {}) {
   installTestHost();
+  drafts = new KeptDrafts();
   const values = createStore((set) => ({
     workspaces: [],
     selectedWsId: 'ws',
@@ -44,6 +47,8 @@ function showComposer(onSend = async () => {}) {
     text: () => field().textContent,
     add: (...content: (string | Node)[]) => field().append(...content),
     send: () => fireEvent.keyDown(field(), { key: 'Enter' }),
+    undo: () => fireEvent.keyDown(field(), { key: 'z', ctrlKey: true }),
+    prefill: (text: string) => act(() => dispatchWindowEvent('composer:prefill', text)),
     openSession: () => act(() => store.getState().setSelectedSessionId('ses')),
     startNewTask: () => act(() => navigation.newTask('ws')),
     selectWorkspace: (id: string) => act(() => navigation.select(id)),
@@ -92,4 +97,33 @@ test.each([
   leave(composer);
   confirm();
   await vi.waitFor(() => expect(composer.text()).toBe(''));
+});
+
+test('a draft comes back when the prompt that was sent again, or otherwise prepared, in its place has gone', async () => {
+  claimUnsentTexts('user');
+  const { text, add, send, undo, prefill, openSession, startNewTask } = showComposer();
+  add('Draft with ', createMentionChip('file', '/a.md', 'a.md'));
+  prefill('Wrong one');
+  prefill('Again');
+  expect(text()).toBe('Again');
+  send();
+  await vi.waitFor(() => expect(text()).toMatch(/^Draft with .*a\.md/));
+
+  prefill('Again');
+  undo();
+  send();
+  await vi.waitFor(() => expect(text()).toBe(''));
+
+  startNewTask();
+  add('Later');
+  prefill('Try the skill');
+  openSession();
+  startNewTask();
+  prefill('Try the other skill');
+  send();
+  await vi.waitFor(() => expect(text()).toBe(''));
+  openSession();
+  expect(text()).toBe('');
+  startNewTask();
+  expect(text()).toBe('Later');
 });

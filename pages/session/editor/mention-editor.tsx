@@ -117,18 +117,31 @@ export function MentionEditor(props: MentionEditorProps) {
 
   useImperativeHandle<MentionEditorHandle | null, MentionEditorHandle | null>(
     ref,
-    () => field && createEditorHandle(field, workspaceRoot),
-    [field, workspaceRoot],
+    () =>
+      field &&
+      createEditorHandle(field, workspaceRoot, (cleared) => {
+        // The field of a new task may have become that of its session. The next new task gets the replaced draft.
+        if (sessionId !== null) drafts.bringBack(sessionId, cleared);
+      }),
+    [field, workspaceRoot, drafts, sessionId],
   );
   useLayoutEffect(() => onEmptyChange(empty), [onEmptyChange, empty]);
-  useWindowEvent('composer:prefill', (text) => text && !disabled && field?.replaceAll(...withAttachmentChips(text)));
+  useWindowEvent('composer:prefill', (text) => {
+    if (text && field && !disabled) drafts.replace(sessionId, field, withAttachmentChips(text));
+  });
+
+  function step(direction: 'undo' | 'redo') {
+    if (!field) return;
+    field.step(direction);
+    drafts.noteUndo(sessionId, field);
+  }
 
   // React's own beforeinput event has no input type and does not come for deletions.
   const beforeInput = useEffectEvent((event: InputEvent) => {
     const { inputType } = event;
     if (inputType === 'historyUndo' || inputType === 'historyRedo') {
       event.preventDefault();
-      field?.step(inputType === 'historyUndo' ? 'undo' : 'redo');
+      step(inputType === 'historyUndo' ? 'undo' : 'redo');
     } else if (inputType === 'insertFromDrop' && !fits(event.data ?? event.dataTransfer?.getData('text/plain') ?? '')) {
       event.preventDefault();
     } else field?.beforeInput(event);
@@ -177,7 +190,7 @@ export function MentionEditor(props: MentionEditorProps) {
   function actionOf(event: KeyboardEvent): (() => void) | undefined {
     const { key, shiftKey } = event;
     const direction = historyDirectionOf(event);
-    if (direction) return () => field?.step(direction);
+    if (direction) return () => step(direction);
     if (entries.length > 0) {
       if (key === 'ArrowDown') return () => activate((active + 1) % entries.length);
       if (key === 'ArrowUp') return () => activate((active + entries.length - 1) % entries.length);
