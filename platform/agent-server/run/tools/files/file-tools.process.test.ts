@@ -213,10 +213,15 @@ test('a pasted file is named as the user knows it, beside the random name of its
     filename,
     mime: 'text/csv',
   }));
+  const offer = agent.path('.zarn/.velmor/uploads/3.docx');
+  const url = encodeURIComponent(pathToFileURL(offer).href);
+  // Office documents have no file part.
+  const text = `Compare<!--vl-attachment path="${url}" filename="${encodeURIComponent('报价 B.docx')}" mime="text%2Fplain"-->`;
   agent.provider.reply('Compared');
-  await agent.run('', { parts });
+  await agent.run('', { parts: [{ type: 'text', text }, ...parts] });
   const [may, june] = copies.map(([path]) => agent.path(path));
   expect(agent.provider.calls[0]?.prompts[0]?.split('\n')).toEqual([
+    `Compare ${offer} (original name: "报价 B.docx")`,
     ...[`<attached-file name="${may}" original-name="May.csv">`, 'id,amount', '</attached-file>'],
     `[Attached file "June.csv", content not included: ${june}]`,
   ]);
