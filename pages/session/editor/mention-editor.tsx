@@ -188,7 +188,7 @@ export function MentionEditor(props: MentionEditorProps) {
 
   /** What a key does here; nothing for a key that is left to the browser. */
   function actionOf(event: KeyboardEvent): (() => void) | undefined {
-    const { key, shiftKey } = event;
+    const { key, shiftKey, repeat } = event;
     const direction = historyDirectionOf(event);
     if (direction) return () => step(direction);
     if (entries.length > 0) {
@@ -198,7 +198,8 @@ export function MentionEditor(props: MentionEditorProps) {
     }
     // A list can be open without entries: while it is loaded, and when nothing fits.
     if (key === 'Escape' && (commandQuery !== null || fileQuery !== null)) return closeLists;
-    if (key === 'Enter' && !shiftKey) return props.onSubmit;
+    // A key that is held must not also send the draft that comes back after a prompt.
+    if (key === 'Enter' && !shiftKey) return () => repeat || props.onSubmit();
     if (key === 'Escape') return props.onAbort;
     return undefined;
   }
