@@ -7,7 +7,7 @@ import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenStore, useHalden } from '../../shell/state/halden-context.ts';
 import { installTestHost } from '../../shell/testing/test-host.ts';
 import { SidebarNavigation } from '../../work-area/sidebar/sidebar-navigation.ts';
-import { createMentionChip } from '../editor/chips.ts';
+import { AttachmentChips, createMentionChip } from '../editor/chips.ts';
 import { KeptDrafts } from '../editor/kept-drafts.ts';
 import { Composer } from './composer.tsx';
 
@@ -48,6 +48,16 @@ function showComposer(onSend = async () => {}) {
     add: (...content: (string | Node)[]) => field().append(...content),
     send: () => fireEvent.keyDown(field(), { key: 'Enter' }),
     undo: () => fireEvent.keyDown(field(), { key: 'z', ctrlKey: true }),
+    /** Moves all of the field through the clipboard, which has only the text. */
+    cut() {
+      let clipboard = '';
+      const clipboardData = { setData: (_: string, text: string) => (clipboard = text), files: [] };
+      getSelection()?.selectAllChildren(field());
+      fireEvent.cut(field(), { clipboardData });
+      return clipboard;
+    },
+    paste: (text: string) => fireEvent.paste(field(), { clipboardData: { getData: () => text, files: [] } }),
+    chips: () => [...field().querySelectorAll<HTMLElement>('[data-mention-kind]')].map((chip) => chip.dataset),
     prefill: (text: string) => act(() => dispatchWindowEvent('composer:prefill', text)),
     openSession: () => act(() => store.getState().setSelectedSessionId('ses')),
     startNewTask: () => act(() => navigation.newTask('ws')),
@@ -126,4 +136,20 @@ test('a draft comes back when the prompt that was sent again, or otherwise prepa
   expect(text()).toBe('');
   startNewTask();
   expect(text()).toBe('Later');
+});
+
+test('a prompt that is cut and pasted into another session keeps its files', () => {
+  const { text, add, cut, paste, chips, openSession, startNewTask } = showComposer();
+  const url = 'appfile:///copies/1.png';
+  const picture = { name: 'chart.png', mime: 'image/png', filePath: '/copies/1.png', url, isTemp: true };
+  add('See ', AttachmentChips(picture), ' and ', createMentionChip('file', '/w/a.md', 'a.md'));
+  const copied = cut();
+  expect([copied, text()]).toEqual(['See @chart.png and @a.md', '']);
+  startNewTask();
+  paste(copied);
+  expect(chips()).toMatchObject([{ mentionValue: '/copies/1.png' }, { mentionValue: '/w/a.md' }]);
+  expect(chips()[0]?.mentionTemp, 'deletes the file with one of its chips').toBeUndefined();
+  openSession();
+  paste('@chart.png');
+  expect([text(), chips()]).toEqual(['@chart.png', []]);
 });

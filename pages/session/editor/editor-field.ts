@@ -102,6 +102,16 @@ export class EditorField {
     this.onChange();
   }
 
+  /** Copies what is selected. The chips of the copy and of the field share their files, which are kept from now on. */
+  copySelected(): DocumentFragment {
+    const { start, end } = this.selection;
+    const range = rangeBetween(this.root, start, end);
+    for (const chip of this.root.querySelectorAll<HTMLElement>('[data-mention-temp]')) {
+      if (range.intersectsNode(chip)) delete chip.dataset.mentionTemp;
+    }
+    return range.cloneContents();
+  }
+
   /** One undo step: removes chips, each with the no-break space behind it. The focus stays where it is. */
   removeChips(chips: readonly Element[]): void {
     if (chips.length === 0) return;

@@ -19,10 +19,11 @@ import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import type { SlashCommand } from '../model/prompt/suggestions.ts';
 import { skipCaretStop } from './chip-caret.ts';
 import { createMentionChip } from './chips.ts';
+import { copiedContent, copyWithChips } from './copied-content.ts';
 import { EditorField } from './editor-field.ts';
 import { createEditorHandle, type MentionEditorHandle } from './editor-handle.ts';
 import { installPlaceholderStyle } from './editor-placeholder.ts';
-import { CARET_STOP, CHIP_CHARACTER, NO_BREAK_SPACE } from './field-content.ts';
+import { CARET_STOP, CHIP_CHARACTER, contentOf, NO_BREAK_SPACE } from './field-content.ts';
 import { deleteTemporaryFile, withAttachmentChips } from './file-blocks.ts';
 import type { KeptDrafts } from './kept-drafts.ts';
 import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
@@ -221,13 +222,23 @@ export function MentionEditor(props: MentionEditorProps) {
     if (fileQuery !== null) updateLists();
   }
 
+  /** The browser would copy only the names of chips. */
+  function copy(event: ClipboardEvent) {
+    const text = field && copyWithChips(field.copySelected());
+    if (text === null) return;
+    event.preventDefault();
+    event.clipboardData.setData('text/plain', text);
+    if (event.type === 'cut' && !disabled) field?.replace(field.selection);
+  }
+
   function paste(event: ClipboardEvent) {
     event.preventDefault();
     if (!field || disabled) return;
     const { clipboardData } = event;
     const text = clipboardData.getData('text/plain');
     if (text !== '' && fits(text)) {
-      field.replace(field.selection, text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, ''));
+      const plain = text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, '');
+      field.replace(field.selection, ...contentOf(copiedContent(plain) ?? [plain]));
       updateLists();
     }
     if (clipboardData.files.length > 0) props.onPasteFiles?.([...clipboardData.files]);
@@ -274,6 +285,8 @@ export function MentionEditor(props: MentionEditorProps) {
         }}
         onKeyDown={keyDown}
         onKeyUp={(event) => !isComposing(event) && caretMoved()}
+        onCopy={copy}
+        onCut={copy}
         onPaste={paste}
         onClick={click}
         onBlur={() => {
