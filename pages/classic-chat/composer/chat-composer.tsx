@@ -33,6 +33,10 @@ export function ChatComposer(props: ChatComposerProps) {
     },
   );
   const field = useFocusedField();
+  useEffect(() => {
+    // The button that was clicked has the focus: the question would not be typed, and its first blank would click again.
+    if (uploading) field.current?.focus();
+  }, [uploading, field]);
   const attaching = uploading || fileList.some(({ status }) => status === 0);
 
   const recording = useRef(false);
@@ -51,8 +55,10 @@ export function ChatComposer(props: ChatComposerProps) {
   const paste = ({ clipboardData }: ClipboardEvent) => {
     if ([...clipboardData.items].some(({ type }) => type.startsWith('image/'))) void handleClipboardUpload();
   };
-  const appendText = (dictated: string) =>
+  const appendText = (dictated: string) => {
     editTypedText((current) => (current === '' || /\s$/.test(current) ? current : `${current} `) + dictated);
+    field.current?.focus();
+  };
 
   return (
     <div className="@container w-full">
