@@ -45,7 +45,13 @@ export function ChatComposer(props: ChatComposerProps) {
     if (isTyping || sending || typedText === '' || attaching) return;
     // The first question opens its conversation, and this box goes with the start page.
     if (showWelcome && recording.current && !(await confirmLeaveWhileRecording())) return;
+    // The send button may have been clicked, and is about to be replaced.
+    field.current?.focus();
     void sendTypedText((question) => onAsk(question, researchActive ? QuestionType.deepResearch : undefined));
+  };
+  const stop = () => {
+    field.current?.focus();
+    abortChat();
   };
   const pressKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event)) return;
@@ -103,7 +109,7 @@ export function ChatComposer(props: ChatComposerProps) {
             recordingRef={recording}
             fetchQuestion={() => void send()}
             onAppendText={appendText}
-            onAbort={abortChat}
+            onAbort={stop}
           />
         </div>
       </div>
