@@ -1,4 +1,5 @@
 import { zipSync } from 'fflate';
+import { PreviewFailure } from './preview-failure.ts';
 import { decodeText } from './text-encoding.ts';
 import { ZipArchive } from './zip-archive.ts';
 
@@ -20,6 +21,8 @@ export async function uncompressedPackage(
 }
 
 export async function partsOf(bytes: Uint8Array<ArrayBuffer>): Promise<PackageParts> {
+  // A protected office file is wrapped in a compound file.
+  if (bytes[0] === 0xd0 && bytes[1] === 0xcf) throw new PreviewFailure('protected');
   const archive = new ZipArchive(bytes);
   const parts: PackageParts = {};
   for (const entry of archive.entries) parts[entry.name] = await archive.unpack(entry);
