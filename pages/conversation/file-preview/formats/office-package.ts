@@ -1,6 +1,6 @@
+import { decodeText } from '@velmor/shared/text-encoding';
 import { zipSync } from 'fflate';
 import { PreviewFailure } from './preview-failure.ts';
-import { decodeText } from './text-encoding.ts';
 import { ZipArchive } from './zip-archive.ts';
 
 export type PackageParts = Record<string, Uint8Array>;
