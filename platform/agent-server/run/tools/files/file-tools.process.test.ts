@@ -213,15 +213,14 @@ test('a pasted file is named as the user knows it, beside the random name of its
     filename,
     mime: 'text/csv',
   }));
-  const offer = agent.path('.zarn/.velmor/uploads/3.docx');
-  const url = encodeURIComponent(pathToFileURL(offer).href);
-  // Office documents have no file part.
-  const text = `Compare<!--vl-attachment path="${url}" filename="${encodeURIComponent('报价 B.docx')}" mime="text%2Fplain"-->`;
+  const sheet = agent.path('.zarn/.velmor/uploads/3.xlsx');
+  const marker = [pathToFileURL(sheet).href, 'July "new".xlsx', 'text/plain'].map(encodeURIComponent);
+  const text = `<!--vl-attachment path="${marker[0]}" filename="${marker[1]}" mime="${marker[2]}"-->`;
   agent.provider.reply('Compared');
   await agent.run('', { parts: [{ type: 'text', text }, ...parts] });
   const [may, june] = copies.map(([path]) => agent.path(path));
   expect(agent.provider.calls[0]?.prompts[0]?.split('\n')).toEqual([
-    `Compare ${offer} (original name: "报价 B.docx")`,
+    `${sheet} (original name "July \\"new\\".xlsx")`,
     ...[`<attached-file name="${may}" original-name="May.csv">`, 'id,amount', '</attached-file>'],
     `[Attached file "June.csv", content not included: ${june}]`,
   ]);
