@@ -151,6 +151,42 @@ test('keeps the part of an answer that arrived before the connection was lost fo
   expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['Half of ', 'the answer']);
 });
 
+test('keeps the part that arrived when the user stops the next attempt before its first word', async () => {
+  const { engine, add, stored } = await signedInChat();
+  const { conversationId } = await add('Q');
+  const broken = brokenAnswer();
+  const answerOfNextAttempt = async () => {
+    engine.abort();
+    return 'never read';
+  };
+  model.reply(broken.steps, answerOfNextAttempt);
+  let last: ChatUpdate | undefined;
+  for await (const update of engine.processAgentAsk()) {
+    last = update;
+    broken.seen();
+  }
+  expect(last).toMatchObject({ res: [{ content: 'Half of ' }], finish: true });
+  expect(await stored(conversationId)).toMatchObject([{ answer: 'Half of ', status: 1 }]);
+});
+
+test('keeps the longest part when every attempt breaks off', async () => {
+  const { engine, add } = await signedInChat();
+  await add('Q');
+  const broken = brokenAnswer();
+  let isSeen = false;
+  const shorter: Step[] = [{ text: 'Half' }, { wait: () => until('the text to be seen', () => isSeen) }, 'cut'];
+  model.reply(broken.steps, shorter);
+  let shown: string | undefined;
+  for await (const { res } of engine.processAgentAsk()) {
+    shown = res[0]?.content;
+    if (shown === 'Half of ') broken.seen();
+    if (shown !== 'Half') continue;
+    await cloud.control('POST', 'fault', { path: '/api/v1/ask', cut: true });
+    isSeen = true;
+  }
+  expect(shown).toBe('Half of \n\n网络连接异常，请检查网络后重试~');
+});
+
 test('an answer that begins anew shows no steps and sources of an earlier attempt', async () => {
   const { engine, add } = await signedInChat();
   await add('Q');
