@@ -30,6 +30,14 @@ const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r>
   <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
   <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r><w:r><w:t>同意</w:t></w:r></w:p>`;
 
+const mathText = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
+const WORD_FORMULA = `<w:p><m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:sSubSup>
+  <m:e>${mathText('x')}</m:e><m:sub>${mathText('i')}</m:sub><m:sup>${mathText('2')}</m:sup></m:sSubSup>
+  <m:acc><m:accPr><m:chr m:val="\u20D7"/></m:accPr><m:e>${mathText('y')}</m:e></m:acc></m:oMath></w:p>`;
+/** A formula of another program, which is stored with its picture. */
+const OBJECT = `<w:p><w:r><w:object><v:shape xmlns:v="urn:schemas-microsoft-com:vml" style="width:60pt;height:30pt">
+  <v:imagedata r:id="rId2"/></v:shape></w:object></w:r></w:p>`;
+
 /** A paragraph that ends a section. The type says how that section begins. */
 const sectionEnd = (type: string) =>
   `<w:p><w:pPr><w:sectPr><w:type w:val="${type}"/></w:sectPr></w:pPr><w:r><w:t>${type}</w:t></w:r></w:p>`;
@@ -56,13 +64,17 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const withTextBox = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${TEXT_BOX}${REVISED}`) };
-  await show('报告.docx', edited(fixture('report.docx'), withTextBox));
+  const added = TEXT_BOX + REVISED + WORD_FORMULA + OBJECT;
+  const withAdded = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${added}`) };
+  await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
   expect(await frame.getByText('移动的条款').count()).toBe(1);
   await frame.getByText('☑同意').waitFor();
-  await isDrawn(frame.locator('img'));
+  expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→');
+  expect(await frame.locator('img').count()).toBe(2);
+  await isDrawn(frame.locator('img').first());
+  await isDrawn(frame.locator('img').last());
   expect(await loadedReaders()).toEqual(['word']);
   expect(await page.title()).toBe('报告.docx');
   const pages = await frame.locator('section.docx').count();
