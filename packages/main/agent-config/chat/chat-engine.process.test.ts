@@ -100,11 +100,13 @@ test('answers the last question with the conversation before it, and stores the 
 });
 
 test('stores an answer later when the cloud fails at its end, and sends it with the next question', async () => {
-  const { engine, add, stored } = await signedInChat();
+  const { engine, add, load, stored } = await signedInChat();
   const { conversationId } = await add('One');
-  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 502, times: 2 });
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 502, times: 3 });
   model.reply('First', 'Second');
   expect((await updatesOf(engine.processAgentAsk())).at(-1)).toEqual({ content: 'First', finish: true });
+  // The user opens the conversation again while the cloud still lacks the answer.
+  expect((await load(conversationId)).data?.parsedList).toMatchObject([{}, { list: [{ content: 'First' }] }]);
   await add('Two', conversationId);
   await updatesOf(engine.processAgentAsk());
   expect(model.calls.at(-1)?.body).toMatchObject({

@@ -95,6 +95,11 @@ export class ChatEngine {
     this.storeTimer = setTimeout(() => void this.storeAnswers(), STORE_AGAIN_MS).unref();
   }
 
+  /** Adds the answers that the cloud has not stored yet to the questions that it lists. */
+  withUnstoredAnswers(questions: ChatItem[]): ChatItem[] {
+    return questions.map((question) => ({ ...question, ...this.unstored.get(question.itemId) }));
+  }
+
   /** Converts the questions of a conversation into the form that the cloud's "ask" service expects. */
   buildMessages(questions = this.chatList): object[] {
     return questions.flatMap(({ question, questionType, answer, status, model, search }) => [
