@@ -23,6 +23,12 @@ const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p
 const DECISION = `<p:sp><p:nvSpPr><p:cNvPr id="52" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>
   <a:off x="0" y="900000"/><a:ext cx="900000" cy="900000"/></a:xfrm><a:prstGeom prst="flowChartDecision"><a:avLst/>
   </a:prstGeom><a:solidFill><a:srgbClr val="123456"/></a:solidFill></p:spPr><p:txBody><a:bodyPr/><a:p/></p:txBody></p:sp>`;
+const content = (
+  text: string,
+) => `<p:sp><p:nvSpPr><p:cNvPr id="53" name=""/><p:cNvSpPr/><p:nvPr><p:ph idx="7"/></p:nvPr>
+  </p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9000000" cy="5000000"/></a:xfrm></p:spPr><p:txBody><a:bodyPr/>
+  <a:lstStyle/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+const TEXT_STYLES = '<p:txStyles><p:bodyStyle><a:lvl1pPr><a:defRPr sz="4000"/></a:lvl1pPr></p:bodyStyle></p:txStyles>';
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
 
@@ -175,8 +181,17 @@ it('shows every family of files, and loads a reader only with its first file', a
         .replace('<c:ptCount', '<c:formatCode>mmm\\-yy</c:formatCode>$&')
         .replace(/<c:v>[^<]*/g, '<c:v>46357'),
     );
-  await show('dates.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': withDates }));
+  const withContent = {
+    'ppt/charts/chart1.xml': withDates,
+    'ppt/slides/slide1.xml': (xml: string) => xml.replace('</p:spTree>', `${content('正文')}$&`),
+    'ppt/slideLayouts/slideLayout2.xml': (xml: string) => xml.replace('</p:spTree>', `${content('提示')}$&`),
+    'ppt/slideMasters/slideMaster1.xml': (xml: string) => xml.replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
+  };
+  await show('dates.pptx', edited(fixture('review.pptx'), withContent));
   await frame.locator('.chart-node').getByText('2026-12').first().waitFor();
+  const heightOf = async (text: string) => (await frame.getByText(text).boundingBox())?.height;
+  expect(await heightOf('正文')).toBeGreaterThan(1.5 * ((await heightOf('重点')) ?? Number.NaN));
+  expect(await topOf('正文')).toBeLessThan((await topOf('华南与西南改善')) ?? Number.NaN);
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();
