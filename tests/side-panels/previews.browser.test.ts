@@ -27,7 +27,7 @@ const content = (
   text: string,
 ) => `<p:sp><p:nvSpPr><p:cNvPr id="53" name=""/><p:cNvSpPr/><p:nvPr><p:ph idx="7"/></p:nvPr>
   </p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9000000" cy="5000000"/></a:xfrm></p:spPr><p:txBody><a:bodyPr/>
-  <a:lstStyle/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+  <a:lstStyle/><a:p><a:pPr><a:buChar char="&#x2022;"/></a:pPr><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
 const TEXT_STYLES = '<p:txStyles><p:bodyStyle><a:lvl1pPr><a:defRPr sz="4000"/></a:lvl1pPr></p:bodyStyle></p:txStyles>';
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
@@ -189,6 +189,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   };
   await show('dates.pptx', edited(fixture('review.pptx'), withContent));
   await frame.locator('.chart-node').getByText('2026-12').first().waitFor();
+  expect(await frame.locator('body').textContent()).toContain('•正文');
   const heightOf = async (text: string) => (await frame.getByText(text).boundingBox())?.height;
   expect(await heightOf('正文')).toBeGreaterThan(1.5 * ((await heightOf('重点')) ?? Number.NaN));
   expect(await topOf('正文')).toBeLessThan((await topOf('华南与西南改善')) ?? Number.NaN);

@@ -61,7 +61,8 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   );
   for (const name of Object.keys(parts))
     if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, (chart) => withDates(withPlainCategories(chart)));
-    else if (/^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/.test(name)) rewrite(name, withKnownShapes);
+    else if (/^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/.test(name))
+      rewrite(name, (slide) => withKnownBullets(withKnownShapes(slide)));
 
   const targets = new Map(
     elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
@@ -144,6 +145,11 @@ function writeTextStyle(body: Element, styles: Element, anchor: string): void {
     const text = childOf(childOf(own, level.localName), 'defRPr');
     if (!text.hasAttribute('sz')) text.setAttribute('sz', size);
   }
+}
+
+/** The library draws a large square for these, and does not know a bullet that is written as a number. */
+function withKnownBullets(slide: string): string {
+  return slide.replace(/(?<=<a:buChar char=")(?:&#x2022;|&#8226;|[-–—·»*])(?=")/gi, '•');
 }
 
 function withKnownShapes(slide: string): string {
