@@ -94,6 +94,18 @@ it('lists all files of a command that writes many, and those made without the ag
   await panel.file('site').click();
   await panel.file('part-39').waitFor();
 
+  // In a folder of more than 2000 entries, the agent server doesn't notice what a command changes.
+  const large = Array.from({ length: 2500 }, (_, index) => `large/${index}.txt`);
+  mkdirSync(join(home.defaultWorkspace, 'large'));
+  for (const name of large) writeFileSync(join(home.defaultWorkspace, name), '');
+  await panel.button('刷新').click();
+  await panel.file('large').click();
+  model.reply([{ call: 'bash', input: { command: 'mv large/0.txt large/0-renamed.txt' } }], 'Renamed.');
+  await view.send('Rename');
+  await panel.file('0-renamed.txt').waitFor();
+  expect(await panel.file('0.txt').count()).toBe(0);
+  await panel.file('large').click();
+
   await panel.add('画板');
   await panel.shows('新画板.vboard');
   for (const name of ['outside.log', 'outside.txt']) writeFileSync(join(home.defaultWorkspace, name), '');
