@@ -146,6 +146,20 @@ it('keeps an open preview current, whoever changes the file', async () => {
   writeFileSync(file('run.log'), 'back again');
   await text.getByText('back again').waitFor();
 
+  // A script may add rows every second while the user reads.
+  const rows = Array.from({ length: 300 }, (_, index) => `${index},row ${index}`).join('\n');
+  writeFileSync(file('table.csv'), rows);
+  await panel.button('刷新').click();
+  await panel.file('table.csv').click();
+  const table = panel.region.getByRole('table');
+  await table.hover();
+  await page.mouse.wheel(0, 1000);
+  const tablePlace = () => table.evaluate(({ parentElement }) => parentElement?.scrollTop);
+  await expect.poll(tablePlace).toBe(1000);
+  writeFileSync(file('table.csv'), rows.replace('row 40', 'new 40'));
+  await table.getByText('new 40').waitFor();
+  expect(await tablePlace()).toBe(1000);
+
   await panel.file('large.svg').click();
   const shownWidth = () => panel.region.locator('section img').evaluate((image) => Reflect.get(image, 'naturalWidth'));
   await expect.poll(shownWidth).toBe(50);
