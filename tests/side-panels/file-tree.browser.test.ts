@@ -73,7 +73,7 @@ it('shows unusual names and a link loop, and follows the files that the agent wr
   await view.main.getByRole('search').waitFor();
 });
 
-it('lists all files of a command that writes many, and those made without the agent when it is shown again', async () => {
+it('lists all files that commands and other programs write, and shows the results of a search from the first one', async () => {
   const { home, program, workspace, page, model, view } = await userWithScriptedModel();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   const panel = new PanelView(page);
@@ -104,6 +104,16 @@ it('lists all files of a command that writes many, and those made without the ag
   await view.send('Rename');
   await panel.file('0-renamed.txt').waitFor();
   expect(await panel.file('0.txt').count()).toBe(0);
+
+  // The results of a search are shown from the first one, and afterwards the place before it.
+  await panel.region.getByRole('tree').press('End');
+  await panel.file('.gitignore').waitFor();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('9.txt');
+  await panel.file('large').waitFor();
+  await page.keyboard.press('Escape');
+  await panel.file('.gitignore').waitFor();
+  await panel.region.getByRole('tree').press('Home');
   await panel.file('large').click();
 
   await panel.add('画板');
