@@ -262,7 +262,7 @@ export type MenuEntry =
       shortcut?: string;
       /** False shows the shortcut without claiming the keys. */
       claimsShortcut?: boolean;
-      /** True leaves the keys to the page while one of its embedded views has the keyboard. */
+      /** True leaves the keys to the page while one of its embedded views, or its controls, have the keyboard. */
       yieldsToViews?: boolean;
       action: MenuRole | (() => void);
     };

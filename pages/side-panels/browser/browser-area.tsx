@@ -12,7 +12,7 @@ import type { PanelScope } from '../model/panel-scope.ts';
 import type { SidePanelState } from '../model/side-panel-store.ts';
 import { BrowserErrorPage } from './browser-error-page.tsx';
 import { BrowserToolbar } from './browser-toolbar.tsx';
-import { focusShownPage } from './focus-shown-page.ts';
+import { focusPageAfter } from './focus-shown-page.ts';
 
 interface BrowserAreaProps {
   state: SidePanelState;
@@ -37,7 +37,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId);
     if (!hasLeft) return;
     dispatchWindowEvent('browser:command', { action, url: text });
-    focusShownPage();
+    void focusPageAfter();
   }
 
   useEffect(() => {
@@ -45,7 +45,9 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   }, [visible, refreshBrowserTabs]);
 
   const reloadByKey = useEffectEvent((event: KeyboardEvent) => {
-    if (visible && isReloadKey(event) && !event.repeat) void command('reload');
+    if (!visible || !isReloadKey(event)) return;
+    event.preventDefault();
+    if (!event.repeat) void command('reload');
   });
   useEffect(() => {
     const hear = (event: KeyboardEvent) => reloadByKey(event);
@@ -74,7 +76,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
           <BrowserErrorPage
             error={error}
             url={url}
-            onRetry={() => dispatchWindowEvent('browser:command', { action: 'reload' })}
+            onRetry={() => void command('reload')}
             onEditAddress={() => dispatchWindowEvent('browser:focus-address')}
           />
         )}
@@ -90,9 +92,10 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   );
 }
 
-/** Whether the user has pressed the key for a reload in the page of a tab. */
+/** Whether the user has pressed the key for a reload in the page of a tab, or in the panel around it. */
 function isReloadKey({ target, key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  if (!(target instanceof Element && target.localName === 'page-view') || altKey || shiftKey) return false;
+  if (altKey || shiftKey) return false;
+  if (!(target instanceof Element && target.closest('page-view, [data-view-controls]'))) return false;
   return ctrlKey || metaKey ? key.toLowerCase() === 'r' : key === 'F5';
 }
 

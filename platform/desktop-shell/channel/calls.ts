@@ -29,7 +29,7 @@ export interface PressedKey {
   meta: boolean;
   alt: boolean;
   shift: boolean;
-  /** Whether an embedded view has the keyboard. */
+  /** Whether an embedded view has the keyboard, or an element that belongs to it. */
   inView: boolean;
 }
 

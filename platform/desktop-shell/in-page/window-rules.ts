@@ -39,7 +39,7 @@ export function offerKeysToHost(link: HostLink): void {
   const offer = (event: KeyboardEvent) => {
     const { key, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift } = event;
     if (!event.isTrusted || !(control || meta) || MODIFIER_KEYS.includes(key)) return;
-    const inView = event.target instanceof Element && event.target.localName === 'page-view';
+    const inView = event.target instanceof Element && event.target.closest('page-view, [data-view-controls]') !== null;
     if (!link.askBlocking('offerKey', { key, control, meta, alt, shift, inView })) return;
     event.preventDefault();
     event.stopImmediatePropagation();
