@@ -209,6 +209,14 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
   await page.keyboard.press('Control+r');
   await expect.poll(loads).toBe(8);
 
+  // After a prompt the keyboard stays in the composer, and the user wants to see what has changed in the page.
+  await view.editor.click();
+  await page.keyboard.insertText('Next');
+  await page.keyboard.press('Control+r');
+  await expect.poll(loads).toBe(9);
+  await page.keyboard.insertText(' step');
+  expect(await view.editor.innerText()).toContain('Next step');
+
   await panel.button('Order form').click();
   await panel.tabView.click({ position: { x: 80, y: 10 } });
   await page.keyboard.press('Tab');

@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useEffectEvent, useState } from 'react';
+import { type Ref, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
@@ -44,8 +44,9 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     if (visible) void refreshBrowserTabs();
   }, [visible, refreshBrowserTabs]);
 
+  const area = useRef<HTMLDivElement>(null);
   const reloadByKey = useEffectEvent((event: KeyboardEvent) => {
-    if (!visible || !isReloadKey(event)) return;
+    if (!area.current?.checkVisibility() || !isReloadKey(event)) return;
     event.preventDefault();
     if (!event.repeat) void command('reload');
   });
@@ -56,7 +57,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   }, []);
 
   return (
-    <div hidden={!visible} className="flex h-full flex-col">
+    <div ref={area} hidden={!visible} className="flex h-full flex-col">
       <BrowserToolbar
         url={url}
         isLoading={tab?.isLoading ?? false}
@@ -92,10 +93,9 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   );
 }
 
-/** Whether the user has pressed the key for a reload in the page of a tab, or in the panel around it. */
-function isReloadKey({ target, key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  if (altKey || shiftKey) return false;
-  if (!(target instanceof Element && target.closest('page-view, [data-view-controls]'))) return false;
+/** With Shift it is the key for a reload without the cache. */
+function isReloadKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  if (altKey) return false;
   return ctrlKey || metaKey ? key.toLowerCase() === 'r' : key === 'F5';
 }
 

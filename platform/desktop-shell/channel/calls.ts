@@ -31,6 +31,8 @@ export interface PressedKey {
   shift: boolean;
   /** Whether an embedded view has the keyboard, or an element that belongs to it. */
   inView: boolean;
+  /** Whether the window shows a view that the user can work in. */
+  viewShown: boolean;
 }
 
 /** One menu of the bar. Null stands for a separator. */
