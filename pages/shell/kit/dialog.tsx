@@ -29,7 +29,7 @@ interface DialogProps {
   bare?: boolean;
   /** The distance from the window's top. Without it the dialog is centred. */
   top?: CSSProperties['top'];
-  /** True once the dialog has opened a view that takes the focus itself. */
+  /** True once the dialog has opened a session or a new task: the composer has the focus afterwards. */
   leadsOn?: RefObject<boolean>;
   children: ReactNode;
 }

@@ -28,7 +28,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
   const { t } = useTranslation();
   // The query is stored in the inner component, so that a key press does not render the modal around it.
   const closeRef = useRef(props.onClose);
-  const leadsOn = useRef(false);
+  const opened = useRef(false);
   return (
     <Dialog
       bare
@@ -36,20 +36,22 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
       width={690}
       top="min(13vh, 120px)"
       onDismiss={() => closeRef.current()}
-      leadsOn={leadsOn}
+      leadsOn={opened}
     >
-      <SearchPanel {...props} closeRef={closeRef} leadsOn={leadsOn} />
+      <SearchPanel
+        {...props}
+        closeRef={closeRef}
+        onOpenSession={async (...session) => {
+          opened.current = await props.onOpenSession(...session);
+          return opened.current;
+        }}
+      />
     </Dialog>
   );
 }
 
-interface SearchPanelProps extends SessionSearchDialogProps {
-  closeRef: RefObject<() => void>;
-  leadsOn: RefObject<boolean>;
-}
-
-function SearchPanel(props: SearchPanelProps) {
-  const { client, workspaces, historyAccount, onClose, onOpenSession, closeRef, leadsOn } = props;
+function SearchPanel(props: SessionSearchDialogProps & { closeRef: RefObject<() => void> }) {
+  const { client, workspaces, historyAccount, onClose, onOpenSession, closeRef } = props;
   const { t } = useTranslation();
   const [text, setText] = useState('');
   const [opening, setOpening] = useState<'running' | 'failed' | null>(null);
@@ -71,19 +73,9 @@ function SearchPanel(props: SearchPanelProps) {
   };
   const open = ({ workspaceId, sessionId }: SessionSearchHit) => {
     setOpening('running');
-    // Release the focus, because the composer does not take it from a control that was reached by keyboard.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    const stay = (result: 'failed' | null) => {
-      setOpening(result);
-      input.current?.focus();
-    };
     onOpenSession(workspaceId, sessionId).then(
-      (opened) => {
-        if (!opened) return stay(null);
-        leadsOn.current = true;
-        close();
-      },
-      () => stay('failed'),
+      (opened) => (opened ? close() : setOpening(null)),
+      () => setOpening('failed'),
     );
   };
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
