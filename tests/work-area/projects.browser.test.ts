@@ -70,6 +70,30 @@ it('creates, renames and removes projects, and never changes their files', async
   await sidebar.expectProjects([report, { name: 'Again', path: existing }]);
 });
 
+it('types into the composer after a project was created or chosen', async () => {
+  const { program, page, work, agent, home } = await userAtWork();
+  const sidebar = new WorkSidebar(program);
+  const other = await agent.addWorkspace(home.makeFolder('Other'), 'allow');
+  await work.reload();
+  const typed = page.locator('[contenteditable]:focus');
+  const picker = page.getByRole('main').locator('[aria-haspopup="menu"]');
+
+  await sidebar.root.getByRole('button', { name: '新建任务区' }).click();
+  await page.keyboard.type('Report');
+  await page.keyboard.press('Enter');
+  await sidebar.dialog.waitFor({ state: 'detached' });
+  await typed.waitFor();
+  // On a button, the first space would press it.
+  await page.keyboard.type('Write a report');
+  await expect.poll(() => typed.innerText()).toBe('Write a report');
+
+  await sidebar.workspaceRow(other.id).click();
+  await typed.waitFor();
+  await picker.filter({ hasText: 'Other' }).click();
+  await page.getByRole('menuitemradio', { name: 'Report' }).click();
+  await typed.waitFor();
+});
+
 it('explains in the dialog why a project is refused, and leaves nothing behind', async () => {
   const { home, program, page } = await userAtWork();
   const sidebar = new WorkSidebar(program);

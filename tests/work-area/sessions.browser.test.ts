@@ -91,6 +91,7 @@ it('finds sessions of all workspaces by title, and remembers the query', async (
   await page.keyboard.press('Enter');
   await sidebar.session(wanted).locator('[aria-current="true"]').waitFor();
   await sidebar.dialog.waitFor({ state: 'detached' });
+  await page.locator('[contenteditable]:focus').waitFor();
 
   await search.click();
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
@@ -101,6 +102,7 @@ it('finds sessions of all workspaces by title, and remembers the query', async (
     .locator('[aria-current="true"]')
     .waitFor();
   await sidebar.dialog.waitFor({ state: 'detached' });
+  await page.locator('[contenteditable]:focus').waitFor();
   await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId).toBe(project.id);
 
   await search.click();

@@ -149,14 +149,16 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     setResets((count) => count + 1);
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another session or a new task is a reason to start typing.
+  useWindowEvent('composer:focus', () => editor.current?.focus());
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another project or session or a new task is a reason to start typing.
   useEffect(() => {
     // One frame later the editor has its handle. A user who types or tabs elsewhere keeps the focus.
     const frame = requestAnimationFrame(() => {
       if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
     });
     return () => cancelAnimationFrame(frame);
-  }, [disabled, selectedSessionId, resets]);
+  }, [disabled, workspaceId, selectedSessionId, resets]);
 
   async function submit() {
     if (warming) return showInfo(t('session.receivedConnecting'));

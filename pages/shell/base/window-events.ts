@@ -36,6 +36,7 @@ interface WindowEvents {
   /** The text that replaces the editor's content. */
   'composer:prefill': string;
   'composer:clearSlashes': undefined;
+  'composer:focus': undefined;
   'artifact:focus': { path: string };
   'artifact:list': undefined;
   /** A session id. */

@@ -1,5 +1,5 @@
 import { Modal } from 'antd';
-import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
+import { type CSSProperties, type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import { cn } from '../base/class-names.ts';
 import { DialogLayer } from './escape.ts';
 import { useReturnFocus } from './return-focus.ts';
@@ -29,6 +29,8 @@ interface DialogProps {
   bare?: boolean;
   /** The distance from the window's top. Without it the dialog is centred. */
   top?: CSSProperties['top'];
+  /** True once the dialog has opened a session or a new task: the composer has the focus afterwards. */
+  leadsOn?: RefObject<boolean>;
   children: ReactNode;
 }
 
@@ -46,9 +48,10 @@ export function Dialog(props: DialogProps) {
     maskCloses = true,
     bare = false,
     top,
+    leadsOn,
     children,
   } = props;
-  useReturnFocus();
+  useReturnFocus(leadsOn);
 
   const dismissible = onDismiss !== undefined;
   return (

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { onWindowEvent } from '../base/window-events.ts';
 
 const STOPS = 'a[href], button, input, select, summary, textarea, [tabindex]';
 /** Within this time other code may move the focus itself, for example a dialog that closes. */
@@ -52,10 +53,15 @@ export function useLostFocus(): void {
       window.clearTimeout(timer);
       attempt(1);
     };
+    // So does that of a session that is opened from a dialog.
+    const stopHearing = onWindowEvent('halden:gotoSession', (session) => {
+      if (session) byKeyboard = false;
+    });
     document.addEventListener('focusin', hearFocus);
     document.addEventListener('focusout', hearBlur);
     return () => {
       window.clearTimeout(timer);
+      stopHearing();
       document.removeEventListener('focusin', hearFocus);
       document.removeEventListener('focusout', hearBlur);
     };

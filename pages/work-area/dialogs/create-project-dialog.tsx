@@ -36,6 +36,7 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
   const [error, setError] = useState('');
   const errorId = useId();
   const nameField = useRef<InputRef>(null);
+  const created = useRef(false);
   const nameRefusal = NAME_REFUSALS.get(error);
 
   const showFailure = (failure: unknown) => setError(messageOf(failure) || String(failure));
@@ -66,12 +67,20 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
     setCreating(true);
     setError('');
     void onCreate(name.trim(), folder)
-      .then(onClose, showFailure)
+      .then(() => {
+        created.current = true;
+        onClose();
+      }, showFailure)
       .finally(() => setCreating(false));
   };
 
   return (
-    <Dialog title={t('halden.createProject.title')} width={520} onDismiss={creating ? undefined : onClose}>
+    <Dialog
+      title={t('halden.createProject.title')}
+      width={520}
+      onDismiss={creating ? undefined : onClose}
+      leadsOn={created}
+    >
       <Input
         ref={nameField}
         data-autofocus

@@ -28,6 +28,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
   const { t } = useTranslation();
   // The query is stored in the inner component, so that a key press does not render the modal around it.
   const closeRef = useRef(props.onClose);
+  const opened = useRef(false);
   return (
     <Dialog
       bare
@@ -35,8 +36,16 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
       width={690}
       top="min(13vh, 120px)"
       onDismiss={() => closeRef.current()}
+      leadsOn={opened}
     >
-      <SearchPanel {...props} closeRef={closeRef} />
+      <SearchPanel
+        {...props}
+        closeRef={closeRef}
+        onOpenSession={async (...session) => {
+          opened.current = await props.onOpenSession(...session);
+          return opened.current;
+        }}
+      />
     </Dialog>
   );
 }
