@@ -44,7 +44,7 @@ it('sends a pasted picture with its question, but only after the upload, and kee
   }
 });
 
-it('refuses a file that is too large, says when an upload fails, and keeps the question', async () => {
+it('refuses a file that is too large, says when an upload fails, and lets the user go on with the question', async () => {
   const { page, program, home, cloud, chat } = await userInChat();
   const choose = async (name: string, bytes: number) => {
     const file = join(home.folder, name);
@@ -61,5 +61,6 @@ it('refuses a file that is too large, says when an upload fails, and keeps the q
   expect(await page.getByRole('button', { name: /\.pdf/ }).count()).toBe(0);
   await choose('small.pdf', 10);
   await page.getByText('PDF 10B').waitFor();
-  expect(await chat.field.inputValue()).toBe('And this?');
+  await page.keyboard.type(' Or that?');
+  expect(await chat.field.inputValue()).toBe('And this? Or that?');
 });

@@ -20,8 +20,10 @@ it('streams an answer, sends the history with the next question, and stops', asy
   await chat.log.locator('[aria-busy="true"]').waitFor({ state: 'detached' });
   await chat.says('Easy.');
 
-  await chat.ask('Second?');
+  await chat.field.fill('Second?');
+  await chat.button('发送').click();
   await chat.says('So far');
+  await page.keyboard.type('Thi');
   expect(model.calls[1]?.body).toMatchObject({
     messages: [
       { role: 'user', content: 'First?' },
@@ -32,6 +34,8 @@ it('streams an answer, sends the history with the next question, and stops', asy
   await chat.button('停止').click();
   await until('the request to the model to end', () => model.open === 0);
   await chat.button('停止').waitFor({ state: 'detached' });
+  await page.keyboard.type('rd?');
+  expect(await chat.field.inputValue()).toBe('Third?');
 
   await page.reload();
   await chat.enter();

@@ -21,6 +21,8 @@ it('transcribes speech in the chat and in the work composer, one recording at a 
   await chat.enter();
   await chat.button('点击停止').click();
   await expect.poll(() => chat.field.inputValue()).toBe(`So: ${SPOKEN}`);
+  await page.keyboard.type('!');
+  expect(await chat.field.inputValue()).toBe(`So: ${SPOKEN}!`);
   expect(await openMicrophones()).toBe(0);
 
   await page.getByText('工作模式', { exact: true }).first().click();

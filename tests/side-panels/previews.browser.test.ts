@@ -250,6 +250,10 @@ it('explains why a file cannot be shown, and offers another program', async () =
   }
   await refused('gone.pdf', null, '读取文件失败');
   await refused('locked.pdf', fixture('protected.pdf'), '文件受密码保护');
+  // Office wraps a file with a password in the format that a mail has, too.
+  for (const extension of ['docx', 'xlsx', 'pptx']) {
+    await refused(`locked.${extension}`, fixture('meeting.msg'), '文件受密码保护');
+  }
   await refused('program.bin', Buffer.from([1, 0, 2]), '暂不支持预览此类文件');
   await refused('blank.csv', '\n', '没有可显示的内容');
 

@@ -33,6 +33,10 @@ export function ChatComposer(props: ChatComposerProps) {
     },
   );
   const field = useFocusedField();
+  useEffect(() => {
+    // The button that was clicked has the focus: the question would not be typed, and its first blank would click again.
+    if (uploading) field.current?.focus();
+  }, [uploading, field]);
   const attaching = uploading || fileList.some(({ status }) => status === 0);
 
   const recording = useRef(false);
@@ -41,7 +45,13 @@ export function ChatComposer(props: ChatComposerProps) {
     if (isTyping || sending || typedText === '' || attaching) return;
     // The first question opens its conversation, and this box goes with the start page.
     if (showWelcome && recording.current && !(await confirmLeaveWhileRecording())) return;
+    // The send button may have been clicked, and is about to be replaced.
+    field.current?.focus();
     void sendTypedText((question) => onAsk(question, researchActive ? QuestionType.deepResearch : undefined));
+  };
+  const stop = () => {
+    field.current?.focus();
+    abortChat();
   };
   const pressKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event)) return;
@@ -51,8 +61,10 @@ export function ChatComposer(props: ChatComposerProps) {
   const paste = ({ clipboardData }: ClipboardEvent) => {
     if ([...clipboardData.items].some(({ type }) => type.startsWith('image/'))) void handleClipboardUpload();
   };
-  const appendText = (dictated: string) =>
+  const appendText = (dictated: string) => {
     editTypedText((current) => (current === '' || /\s$/.test(current) ? current : `${current} `) + dictated);
+    field.current?.focus();
+  };
 
   return (
     <div className="@container w-full">
@@ -97,7 +109,7 @@ export function ChatComposer(props: ChatComposerProps) {
             recordingRef={recording}
             fetchQuestion={() => void send()}
             onAppendText={appendText}
-            onAbort={abortChat}
+            onAbort={stop}
           />
         </div>
       </div>

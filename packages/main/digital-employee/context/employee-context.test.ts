@@ -61,7 +61,11 @@ describe('knowledge', () => {
       ['docs/b.md', 16_000],
       ['c.txt', 0],
     ]);
-    write(join(project, 'c.txt'), 'c');
+    // "会议" in GBK.
+    writeFileSync(join(project, 'c.txt'), Buffer.from('bbe1d2e9', 'hex'));
+    write(join(project, 'a.md'), '');
+    expect(build().knowledge.at(-1)?.content).toBe('会议');
+    write(join(project, 'a.md'), 'a'.repeat(16_000));
     expect(build).toThrow('项目知识总量超过 32000 字符，请减少来源');
     write(join(project, 'a.md'), '汉'.repeat(5334));
     expect(build).toThrow('知识来源超过 16 KB：a.md');

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import type { EmployeeRecord, EmployeeTool } from '@velmor/shared/digital-employee/employee';
 import type { EmployeeContextSnapshot, KnowledgeSource } from '@velmor/shared/digital-employee/employee-context';
 import type { ExecutionAgent, WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { decodeText } from '@velmor/shared/text-encoding';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { isGitRepositoryRoot } from '../project/git-worktrees.ts';
@@ -127,7 +128,7 @@ function readKnowledge(projectPath: string | null | undefined, paths: string[]):
       throw new Error(`知识来源超出项目范围：${path}`);
     }
     if (found.size > MAX_KNOWLEDGE_FILE_BYTES) throw new Error(`知识来源超过 16 KB：${path}`);
-    const content = readRegularFile(file).toString();
+    const content = decodeText(readRegularFile(file));
     left -= content.length;
     if (left < 0) throw new Error('项目知识总量超过 32000 字符，请减少来源');
     return { path, content };

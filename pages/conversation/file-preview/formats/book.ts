@@ -1,9 +1,9 @@
 import { percentDecoded } from '@velmor/shared/percent-decoding';
+import { decodeText } from '@velmor/shared/text-encoding';
 import { mimeTypeOf } from '../../../session/model/artifacts/artifact-kinds.ts';
 import { pathBaseName } from '../../../shell/base/local-paths.ts';
 import { EmbeddedPictures } from './embedded-pictures.ts';
 import { parseForeignHtml, takeAddress } from './foreign-html.ts';
-import { decodeText } from './text-encoding.ts';
 import type { ZipArchive } from './zip-archive.ts';
 
 export interface Chapter {

@@ -1,6 +1,6 @@
 import { CFB } from '@e965/xlsx';
+import { decodeText } from '@velmor/shared/text-encoding';
 import { type Mail, mailboxText } from './mail.ts';
-import { decodeText } from './text-encoding.ts';
 
 /** The MAPI property ids that a ".msg" file names its streams by. */
 const PROPERTY = {

@@ -1,3 +1,4 @@
+import { decodeText } from '@velmor/shared/text-encoding';
 import {
   type BufferGeometry,
   DoubleSide,
@@ -14,7 +15,6 @@ import { PLYLoader } from 'three/addons/loaders/PLYLoader.js';
 import { STLLoader } from 'three/addons/loaders/STLLoader.js';
 import { colorOf } from '../../../shell/base/theme-tokens.ts';
 import { PreviewFailure } from './preview-failure.ts';
-import { decodeText } from './text-encoding.ts';
 
 const STL_HEADER_BYTES = 84;
 const STL_TRIANGLE_BYTES = 50;

@@ -1,5 +1,6 @@
+import { decodeText } from '@velmor/shared/text-encoding';
 import { zipSync } from 'fflate';
-import { decodeText } from './text-encoding.ts';
+import { PreviewFailure } from './preview-failure.ts';
 import { ZipArchive } from './zip-archive.ts';
 
 export type PackageParts = Record<string, Uint8Array>;
@@ -20,6 +21,8 @@ export async function uncompressedPackage(
 }
 
 export async function partsOf(bytes: Uint8Array<ArrayBuffer>): Promise<PackageParts> {
+  // A protected office file is wrapped in a compound file.
+  if (bytes[0] === 0xd0 && bytes[1] === 0xcf) throw new PreviewFailure('protected');
   const archive = new ZipArchive(bytes);
   const parts: PackageParts = {};
   for (const entry of archive.entries) parts[entry.name] = await archive.unpack(entry);

@@ -1,5 +1,5 @@
+import { decodeText } from '@velmor/shared/text-encoding';
 import { packageOf, partsOf } from './office-package.ts';
-import { decodeText } from './text-encoding.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
 const PRESENTATION = 'ppt/presentation.xml';

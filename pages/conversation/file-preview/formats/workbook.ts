@@ -1,7 +1,7 @@
 import { type CellObject, type Range, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { decodeText } from '@velmor/shared/text-encoding';
 import { uncompressedPackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
-import { decodeText } from './text-encoding.ts';
 
 const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;

@@ -1,5 +1,5 @@
+import { decodeText } from '@velmor/shared/text-encoding';
 import { PreviewFailure } from './preview-failure.ts';
-import { decodeText } from './text-encoding.ts';
 
 /** The limit for all unpacked data of one archive. */
 const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;

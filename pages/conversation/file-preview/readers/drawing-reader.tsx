@@ -1,6 +1,6 @@
+import { decodeText } from '@velmor/shared/text-encoding';
 import { type CadDrawing, type Point, parseCadDrawing } from '../formats/cad-drawing.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
-import { decodeText } from '../formats/text-encoding.ts';
 import { MARGIN_PX, ZoomArea } from '../parts/zoom-area.tsx';
 import type { PreviewSource } from '../preview-source.ts';
 

@@ -1,8 +1,8 @@
+import { decodeText } from '@velmor/shared/text-encoding';
 import { useEffect, useRef } from 'react';
 import { refreshLocalImages } from '../../markdown/local-pictures.ts';
 import { MarkdownView } from '../../markdown/markdown-view.tsx';
 import { WorkingDirContext } from '../../markdown/working-dir-context.ts';
-import { decodeText } from '../formats/text-encoding.ts';
 import type { PreviewSource } from '../preview-source.ts';
 
 /** A longer document would freeze the page while it is laid out. */

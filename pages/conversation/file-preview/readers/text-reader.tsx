@@ -1,8 +1,8 @@
+import { decodeText } from '@velmor/shared/text-encoding';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { highlightedCode } from '../../markdown/rules/code-highlight.ts';
 import { escapeHtml } from '../../model/card-html.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
-import { decodeText } from '../formats/text-encoding.ts';
 import { PreviewNotice } from '../parts/preview-notice.tsx';
 import type { PreviewSource } from '../preview-source.ts';
 import '../../markdown/cards.css';

@@ -67,6 +67,12 @@ test('a range covers its first and last day in full', () => {
   });
 });
 
+test('a job keeps its output path for as long as its prompt names it', () => {
+  const form = fillJobForm({ prompt: '写周报，保存到 reports/a.md。', outputPath: 'reports/a.md' }, 'a');
+  expect(patchOfJobForm(form).outputPath).toBe('reports/a.md');
+  expect(patchOfJobForm({ ...form, prompt: '写周报，保存到 周报.md。' }).outputPath).toBeNull();
+});
+
 test('the texts of schedules, runs and outputs', () => {
   expect([cronToText('30 8 * * 1-5'), cronToText('soon')]).toEqual([expect.stringMatching(/08:30.*星期一/), 'soon']);
   expect([undefined, 800, 1500, 90_400].map((end) => formatRunDuration(0, end))).toEqual([

@@ -74,6 +74,7 @@ export function faultOfJobForm(form: JobForm) {
 
 export function inputOfJobForm(form: JobForm): CronJobInput {
   const { prompt, enabled, source, automationProposalId } = form;
+  const outputPath = form.outputPath.trim();
   const [first, last] = form.range[0] && form.range[1]?.isBefore(form.range[0]) ? form.range.toReversed() : form.range;
   const { cron, validFrom, validUntil } = form.rawCron ? { cron: form.rawCron } : scheduleToCron(form.schedule);
   return {
@@ -82,7 +83,8 @@ export function inputOfJobForm(form: JobForm): CronJobInput {
     cron,
     prompt,
     enabled,
-    outputPath: form.outputPath.trim() || undefined,
+    // The form has no field for it, and the agent follows the prompt: once that names another file, this one is wrong.
+    outputPath: outputPath && prompt.includes(outputPath) ? outputPath : undefined,
     source,
     validFrom: validFrom ?? first?.startOf('day').valueOf(),
     validUntil: last?.endOf('day').valueOf() ?? validUntil,

@@ -15,7 +15,7 @@ import { storeUpload } from './uploads.ts';
 const MAX_INLINED_BYTES = 64 * 1024;
 const MAX_SHOWN_URL_CHARACTERS = 2000;
 
-const ATTACHMENT_MARKER = /<!--vl-attachment path="([^"]*)" filename="[^"]*" mime="[^"]*"-->/g;
+const ATTACHMENT_MARKER = /<!--vl-attachment path="([^"]*)" filename="([^"]*)" mime="[^"]*"-->/g;
 const MCP_MARKER = /<!--vl-mcp name="[^"]*"-->/g;
 
 interface Content {
@@ -39,8 +39,14 @@ function contentOf(scope: RunScope, part: MessagePart, trusted: boolean): Conten
   if (part.type === 'agent') return { text: appNote(`Use the subagent tool with the agent "${part.name}" for this.`) };
   if (part.type !== 'text') return { text: '' };
   // Markers may be directly next to words and to each other.
-  const text = part.text.replace(ATTACHMENT_MARKER, (_, url: string) => ` ${pathOf(decoded(url))} `);
+  const text = part.text.replace(ATTACHMENT_MARKER, (_, url, filename) => ` ${namedPath(url, filename)} `);
   return { text: withCommandBody(scope, text.replace(MCP_MARKER, '').trim()) };
+}
+
+/** Office documents and archives have only their marker, so the name that the user knows must be beside the path. */
+function namedPath(url: string, filename: string): string {
+  const path = pathOf(decoded(url));
+  return isInUploadsFolder(path) ? `${path} (original name ${JSON.stringify(decoded(filename))})` : path;
 }
 
 /** "/name rest" becomes the command's body, with the rest in place of `$ARGUMENTS` or after it. */

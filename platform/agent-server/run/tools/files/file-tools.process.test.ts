@@ -213,10 +213,14 @@ test('a pasted file is named as the user knows it, beside the random name of its
     filename,
     mime: 'text/csv',
   }));
+  const sheet = agent.path('.zarn/.velmor/uploads/3.xlsx');
+  const marker = [pathToFileURL(sheet).href, 'July "new".xlsx', 'text/plain'].map(encodeURIComponent);
+  const text = `<!--vl-attachment path="${marker[0]}" filename="${marker[1]}" mime="${marker[2]}"-->`;
   agent.provider.reply('Compared');
-  await agent.run('', { parts });
+  await agent.run('', { parts: [{ type: 'text', text }, ...parts] });
   const [may, june] = copies.map(([path]) => agent.path(path));
   expect(agent.provider.calls[0]?.prompts[0]?.split('\n')).toEqual([
+    `${sheet} (original name "July \\"new\\".xlsx")`,
     ...[`<attached-file name="${may}" original-name="May.csv">`, 'id,amount', '</attached-file>'],
     `[Attached file "June.csv", content not included: ${june}]`,
   ]);
