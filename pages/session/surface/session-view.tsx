@@ -183,7 +183,7 @@ function useSessionPanel() {
 function useNotice(runtime: SessionRuntimeResult) {
   const { compactedHint, error, clearError, clearCompactedHint } = runtime;
   const { t } = useTranslation();
-  const { text: problem, reason } = deliveryProblem(runtime) ?? {};
+  const { text: problem, reason = '' } = deliveryProblem(runtime) ?? {};
   const dismiss = useStableCallback(() => {
     clearError();
     clearCompactedHint();
