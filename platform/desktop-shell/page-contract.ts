@@ -14,6 +14,7 @@ export interface PagePort {
  * The element `<page-view src="…" partition="…">`, in windows with `embeddedViews`. Both attributes are read once.
  * It raises "dom-ready" after every document, and the user's pointer, wheel and key events like any other element.
  * Hiding or moving it keeps its page; removing it ends the page.
+ * Elements with the attribute "data-view-controls" belong to it: shortcuts that yield to views yield in them, too.
  */
 export interface PageViewElement {
   /** The id under which the host finds the view; null until it exists. */

@@ -262,8 +262,8 @@ export type MenuEntry =
       shortcut?: string;
       /** False shows the shortcut without claiming the keys. */
       claimsShortcut?: boolean;
-      /** True leaves the keys to the page while one of its embedded views has the keyboard. */
-      yieldsToViews?: boolean;
+      /** Leaves the keys to the page while one of its embedded views has the keyboard, or is shown at all. */
+      yieldsToViews?: 'focused' | 'shown';
       action: MenuRole | (() => void);
     };
 

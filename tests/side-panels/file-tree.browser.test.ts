@@ -73,7 +73,7 @@ it('shows unusual names and a link loop, and follows the files that the agent wr
   await view.main.getByRole('search').waitFor();
 });
 
-it('lists all files of a command that writes many, and those made without the agent when it is shown again', async () => {
+it('lists all files that commands and other programs write, and shows the results of a search from the first one', async () => {
   const { home, program, workspace, page, model, view } = await userWithScriptedModel();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   const panel = new PanelView(page);
@@ -93,6 +93,28 @@ it('lists all files of a command that writes many, and those made without the ag
   await view.send('Write');
   await panel.file('site').click();
   await panel.file('part-39').waitFor();
+
+  // In a folder of more than 2000 entries, the agent server doesn't notice what a command changes.
+  const large = Array.from({ length: 2500 }, (_, index) => `large/${index}.txt`);
+  mkdirSync(join(home.defaultWorkspace, 'large'));
+  for (const name of large) writeFileSync(join(home.defaultWorkspace, name), '');
+  await panel.button('刷新').click();
+  await panel.file('large').click();
+  model.reply([{ call: 'bash', input: { command: 'mv large/0.txt large/0-renamed.txt' } }], 'Renamed.');
+  await view.send('Rename');
+  await panel.file('0-renamed.txt').waitFor();
+  expect(await panel.file('0.txt').count()).toBe(0);
+
+  // The results of a search are shown from the first one, and afterwards the place before it.
+  await panel.region.getByRole('tree').press('End');
+  await panel.file('.gitignore').waitFor();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('9.txt');
+  await panel.file('large').waitFor();
+  await page.keyboard.press('Escape');
+  await panel.file('.gitignore').waitFor();
+  await panel.region.getByRole('tree').press('Home');
+  await panel.file('large').click();
 
   await panel.add('画板');
   await panel.shows('新画板.vboard');
@@ -133,6 +155,20 @@ it('keeps an open preview current, whoever changes the file', async () => {
   expect(await page.locator('.hud-toast').count()).toBe(0);
   writeFileSync(file('run.log'), 'back again');
   await text.getByText('back again').waitFor();
+
+  // A script may add rows every second while the user reads.
+  const rows = Array.from({ length: 300 }, (_, index) => `${index},row ${index}`).join('\n');
+  writeFileSync(file('table.csv'), rows);
+  await panel.button('刷新').click();
+  await panel.file('table.csv').click();
+  const table = panel.region.getByRole('table');
+  await table.hover();
+  await page.mouse.wheel(0, 1000);
+  const tablePlace = () => table.evaluate(({ parentElement }) => parentElement?.scrollTop);
+  await expect.poll(tablePlace).toBe(1000);
+  writeFileSync(file('table.csv'), rows.replace('row 40', 'new 40'));
+  await table.getByText('new 40').waitFor();
+  expect(await tablePlace()).toBe(1000);
 
   await panel.file('large.svg').click();
   const shownWidth = () => panel.region.locator('section img').evaluate((image) => Reflect.get(image, 'naturalWidth'));

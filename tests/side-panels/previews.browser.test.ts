@@ -23,12 +23,26 @@ const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p
 const DECISION = `<p:sp><p:nvSpPr><p:cNvPr id="52" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>
   <a:off x="0" y="900000"/><a:ext cx="900000" cy="900000"/></a:xfrm><a:prstGeom prst="flowChartDecision"><a:avLst/>
   </a:prstGeom><a:solidFill><a:srgbClr val="123456"/></a:solidFill></p:spPr><p:txBody><a:bodyPr/><a:p/></p:txBody></p:sp>`;
+const content = (
+  text: string,
+) => `<p:sp><p:nvSpPr><p:cNvPr id="53" name=""/><p:cNvSpPr/><p:nvPr><p:ph idx="7"/></p:nvPr>
+  </p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9000000" cy="5000000"/></a:xfrm></p:spPr><p:txBody><a:bodyPr/>
+  <a:lstStyle/><a:p><a:pPr><a:buChar char="&#x2022;"/></a:pPr><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+const TEXT_STYLES = '<p:txStyles><p:bodyStyle><a:lvl1pPr><a:defRPr sz="4000"/></a:lvl1pPr></p:bodyStyle></p:txStyles>';
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
 
 const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r></w:moveFrom></w:p>
   <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
   <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r><w:r><w:t>同意</w:t></w:r></w:p>`;
+
+const mathText = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
+const WORD_FORMULA = `<w:p><m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:sSubSup>
+  <m:e>${mathText('x')}</m:e><m:sub>${mathText('i')}</m:sub><m:sup>${mathText('2')}</m:sup></m:sSubSup>
+  <m:acc><m:accPr><m:chr m:val="\u20D7"/></m:accPr><m:e>${mathText('y')}</m:e></m:acc></m:oMath></w:p>`;
+/** A formula of another program, which is stored with its picture. */
+const OBJECT = `<w:p><w:r><w:object><v:shape xmlns:v="urn:schemas-microsoft-com:vml" style="width:60pt;height:30pt">
+  <v:imagedata r:id="rId2"/></v:shape></w:object></w:r></w:p>`;
 
 /** A paragraph that ends a section. The type says how that section begins. */
 const sectionEnd = (type: string) =>
@@ -56,13 +70,17 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const withTextBox = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${TEXT_BOX}${REVISED}`) };
-  await show('报告.docx', edited(fixture('report.docx'), withTextBox));
+  const added = TEXT_BOX + REVISED + WORD_FORMULA + OBJECT;
+  const withAdded = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${added}`) };
+  await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
   expect(await frame.getByText('移动的条款').count()).toBe(1);
   await frame.getByText('☑同意').waitFor();
-  await isDrawn(frame.locator('img'));
+  expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→');
+  expect(await frame.locator('img').count()).toBe(2);
+  await isDrawn(frame.locator('img').first());
+  await isDrawn(frame.locator('img').last());
   expect(await loadedReaders()).toEqual(['word']);
   expect(await page.title()).toBe('报告.docx');
   const pages = await frame.locator('section.docx').count();
@@ -163,8 +181,18 @@ it('shows every family of files, and loads a reader only with its first file', a
         .replace('<c:ptCount', '<c:formatCode>mmm\\-yy</c:formatCode>$&')
         .replace(/<c:v>[^<]*/g, '<c:v>46357'),
     );
-  await show('dates.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': withDates }));
+  const withContent = {
+    'ppt/charts/chart1.xml': withDates,
+    'ppt/slides/slide1.xml': (xml: string) => xml.replace('</p:spTree>', `${content('正文')}$&`),
+    'ppt/slideLayouts/slideLayout2.xml': (xml: string) => xml.replace('</p:spTree>', `${content('提示')}$&`),
+    'ppt/slideMasters/slideMaster1.xml': (xml: string) => xml.replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
+  };
+  await show('dates.pptx', edited(fixture('review.pptx'), withContent));
   await frame.locator('.chart-node').getByText('2026-12').first().waitFor();
+  expect(await frame.locator('body').textContent()).toContain('•正文');
+  const heightOf = async (text: string) => (await frame.getByText(text).boundingBox())?.height;
+  expect(await heightOf('正文')).toBeGreaterThan(1.5 * ((await heightOf('重点')) ?? Number.NaN));
+  expect(await topOf('正文')).toBeLessThan((await topOf('华南与西南改善')) ?? Number.NaN);
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();

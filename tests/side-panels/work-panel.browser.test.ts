@@ -151,6 +151,9 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
   await view.start('Report');
   await view.main.getByRole('link', { name: 'the form' }).click();
   await panel.shows('Order form');
+  // A page has the keyboard once its link was clicked, also while the panel opens for the first time.
+  const focused = () => page.evaluate('document.activeElement.localName');
+  await expect.poll(focused).toBe('page-view');
   await panel.tabView.click({ position: { x: 80, y: 10 } });
   await expect.poll(() => site.presses).toBe(1);
   // The field follows the place of the press.
@@ -159,8 +162,6 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
 
   await view.main.getByRole('link', { name: 'the site' }).click();
   await panel.shows('Page one');
-  // A page has the keyboard once its link was clicked.
-  const focused = () => page.evaluate('document.activeElement.localName');
   await expect.poll(focused).toBe('page-view');
   await page.keyboard.press('Control+n');
   const loads = () => site.visited.filter((path) => path === '/one').length;
@@ -186,6 +187,35 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
   await expect.poll(focused).toBe('page-view');
   await page.keyboard.press('Control+r');
   await expect.poll(loads).toBe(6);
+
+  // The same keys try a failed page again. Its address has the keyboard then.
+  const failure = panel.region.getByRole('alert');
+  const tries = () => site.visited.filter((path) => path === '/broken').length;
+  await panel.address.fill(`${site.url}/broken`);
+  await page.keyboard.press('Enter');
+  await failure.waitFor();
+  await expect.poll(focused).toBe('input');
+  for (const key of ['Control+r', 'F5']) {
+    const before = tries();
+    await page.keyboard.press(key);
+    await expect.poll(tries).toBeGreaterThan(before);
+    await failure.waitFor();
+    await expect.poll(focused).toBe('input');
+  }
+  await panel.address.fill(`${site.url}/one`);
+  await page.keyboard.press('Enter');
+  await panel.shows('Page one');
+  await expect.poll(focused).toBe('page-view');
+  await page.keyboard.press('Control+r');
+  await expect.poll(loads).toBe(8);
+
+  // After a prompt the keyboard stays in the composer, and the user wants to see what has changed in the page.
+  await view.editor.click();
+  await page.keyboard.insertText('Next');
+  await page.keyboard.press('Control+r');
+  await expect.poll(loads).toBe(9);
+  await page.keyboard.insertText(' step');
+  expect(await view.editor.innerText()).toContain('Next step');
 
   await panel.button('Order form').click();
   await panel.tabView.click({ position: { x: 80, y: 10 } });

@@ -78,19 +78,27 @@ export function AutomationProposalCard({ proposal }: { proposal: AutomationPropo
           </p>
         </div>
       </div>
-      <ProposalChoices proposal={proposal} convert={convert} onCreated={setCreatedJob} onDismiss={dismiss} />
+      <ProposalChoices
+        proposal={proposal}
+        isNameTaken={jobs.some((each) => each.name === name.trim())}
+        convert={convert}
+        onCreated={setCreatedJob}
+        onDismiss={dismiss}
+      />
     </section>
   );
 }
 
 interface ProposalChoicesProps {
   proposal: AutomationProposal;
+  /** Another job of the workspace has this name, as when the agent proposes a job again with a new time. */
+  isNameTaken: boolean;
   convert(): ProposalConversion;
   onCreated(job: CronJob): void;
   onDismiss(): void;
 }
 
-function ProposalChoices({ proposal, convert, onCreated, onDismiss }: ProposalChoicesProps) {
+function ProposalChoices({ proposal, isNameTaken, convert, onCreated, onDismiss }: ProposalChoicesProps) {
   const { t } = useTranslation();
   const [progress, setProgress] = useState<'idle' | 'creating' | 'failed'>('idle');
   const [editing, setEditing] = useState<{ workspaceId: string; preset: AutomationPreset }>();
@@ -126,7 +134,7 @@ function ProposalChoices({ proposal, convert, onCreated, onDismiss }: ProposalCh
         <div className={NOTE}>
           {progress === 'failed' && (
             <p role="alert" className="text-bad">
-              {t('halden.automations.proposal.createFailed')}
+              {t(`halden.automations.proposal.${isNameTaken ? 'nameTaken' : 'createFailed'}`)}
             </p>
           )}
           <p className="text-ink-3">{t('halden.automations.proposal.localNotice')}</p>

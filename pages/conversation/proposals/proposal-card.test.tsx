@@ -40,6 +40,14 @@ test('a failed creation can be tried again, but not once the time of the plan ha
   expect(host.got('cron:createJob')).toHaveLength(1);
 });
 
+test('a second plan of the same name says where the first can be changed, as trying again would not help', async () => {
+  showCard(AT - 1000, [
+    { id: 'first', name: '提醒', automationProposalId: 'earlier', cron: '0 8 * * *', enabled: true },
+  ]);
+  fireEvent.click(screen.getByText('创建计划'));
+  await screen.findByText('已有同名计划。可在计划页修改它，或在这里换个名称');
+});
+
 test('a dismissal lasts, but hides no job that exists, even after its time', async () => {
   showCard(AT - 1000);
   fireEvent.click(screen.getByText('暂不创建'));

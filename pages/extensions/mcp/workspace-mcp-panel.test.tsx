@@ -1,4 +1,4 @@
-import { cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, it } from 'vitest';
 import { createStore } from 'zustand';
@@ -9,8 +9,8 @@ import { WorkspaceMcpPanel } from './workspace-mcp-panel.tsx';
 afterEach(cleanup);
 
 /** The panel of one workspace, whose agent server reports these servers. */
-function renderPanel(listMcp: () => object[]) {
-  const client = { listMcp: async () => ({ items: listMcp() }), syncEngineConfig: async () => {} };
+function renderPanel(listMcp: () => object[], reconnectMcp?: () => Promise<void>) {
+  const client = { listMcp: async () => ({ items: listMcp() }), syncEngineConfig: async () => {}, reconnectMcp };
   const workspaces = [{ id: 'ws', name: 'Project', path: '/project', workspaceType: 'local' }];
   const halden = createStore(() => ({ client, workspaces, selectedWsId: 'ws' }) as unknown as HaldenValue);
   render(<WorkspaceMcpPanel />, {
@@ -40,6 +40,31 @@ it('no longer shows a server as connected after its credentials were cleared', a
   await press('清除凭据');
   await press('完成');
   await screen.findByRole('button', { name: '重新连接 ledger' });
+});
+
+it('reports no failed connection for an entry that was removed meanwhile', async () => {
+  let items = [{ name: 'slow', source: 'config.project', config: { type: 'local' }, status: 'disconnected' }];
+  let failConnection = (_: Error) => {};
+  installTestHost({
+    'mcp:listConfigNames': () => success({ workspace: ['slow'], global: [] }),
+    'mcp:listPending': () => success([]),
+    'mcp:removeWorkspace': () => {
+      items = [];
+      return success({ removed: true });
+    },
+  });
+  const connecting = new Promise<void>((_, reject) => {
+    failConnection = reject;
+  });
+  renderPanel(
+    () => items,
+    () => connecting,
+  );
+  await press('重新连接 slow');
+  await press('删除工作区配置 slow');
+  await screen.findByText('暂无 MCP 工具');
+  await act(async () => failConnection(new Error('There is no MCP server named slow')));
+  expect(screen.queryByText(/no MCP server/)).toBeNull();
 });
 
 it('goes on to the sign-in when the typed credentials are those of its client', async () => {

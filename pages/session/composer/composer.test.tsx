@@ -1,11 +1,13 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenStore, useHalden } from '../../shell/state/halden-context.ts';
 import { installTestHost } from '../../shell/testing/test-host.ts';
 import { SidebarNavigation } from '../../work-area/sidebar/sidebar-navigation.ts';
-import { createMentionChip } from '../editor/chips.ts';
+import { AttachmentChips, createMentionChip } from '../editor/chips.ts';
 import { KeptDrafts } from '../editor/kept-drafts.ts';
 import { Composer } from './composer.tsx';
 
@@ -13,7 +15,7 @@ import { Composer } from './composer.tsx';
 vi.mock('./toolbar-fit.ts', () => ({ keepToolbarFitted() {} }));
 afterEach(cleanup);
 
-const drafts = new KeptDrafts();
+let drafts = new KeptDrafts();
 
 function SelectedComposer({ onSend }: { onSend(): unknown }) {
   const key = useHalden(({ selectedSessionId }) => selectedSessionId ?? '');
@@ -23,6 +25,7 @@ function SelectedComposer({ onSend }: { onSend(): unknown }) {
 /** The composer of the selection, at first that of the session "ses". */
 function showComposer(onSend = async () => {}) {
   installTestHost();
+  drafts = new KeptDrafts();
   const values = createStore((set) => ({
     workspaces: [],
     selectedWsId: 'ws',
@@ -44,6 +47,18 @@ function showComposer(onSend = async () => {}) {
     text: () => field().textContent,
     add: (...content: (string | Node)[]) => field().append(...content),
     send: () => fireEvent.keyDown(field(), { key: 'Enter' }),
+    undo: () => fireEvent.keyDown(field(), { key: 'z', ctrlKey: true }),
+    /** Moves all of the field through the clipboard, which has only the text. */
+    cut() {
+      let clipboard = '';
+      const clipboardData = { setData: (_: string, text: string) => (clipboard = text), files: [] };
+      getSelection()?.selectAllChildren(field());
+      fireEvent.cut(field(), { clipboardData });
+      return clipboard;
+    },
+    paste: (text: string) => fireEvent.paste(field(), { clipboardData: { getData: () => text, files: [] } }),
+    chips: () => [...field().querySelectorAll<HTMLElement>('[data-mention-kind]')].map((chip) => chip.dataset),
+    prefill: (text: string) => act(() => dispatchWindowEvent('composer:prefill', text)),
     openSession: () => act(() => store.getState().setSelectedSessionId('ses')),
     startNewTask: () => act(() => navigation.newTask('ws')),
     selectWorkspace: (id: string) => act(() => navigation.select(id)),
@@ -92,4 +107,49 @@ test.each([
   leave(composer);
   confirm();
   await vi.waitFor(() => expect(composer.text()).toBe(''));
+});
+
+test('a draft comes back when the prompt that was sent again, or otherwise prepared, in its place has gone', async () => {
+  claimUnsentTexts('user');
+  const { text, add, send, undo, prefill, openSession, startNewTask } = showComposer();
+  add('Draft with ', createMentionChip('file', '/a.md', 'a.md'));
+  prefill('Wrong one');
+  prefill('Again');
+  expect(text()).toBe('Again');
+  send();
+  await vi.waitFor(() => expect(text()).toMatch(/^Draft with .*a\.md/));
+
+  prefill('Again');
+  undo();
+  send();
+  await vi.waitFor(() => expect(text()).toBe(''));
+
+  startNewTask();
+  add('Later');
+  prefill('Try the skill');
+  openSession();
+  startNewTask();
+  prefill('Try the other skill');
+  send();
+  await vi.waitFor(() => expect(text()).toBe(''));
+  openSession();
+  expect(text()).toBe('');
+  startNewTask();
+  expect(text()).toBe('Later');
+});
+
+test('a prompt that is cut and pasted into another session keeps its files', () => {
+  const { text, add, cut, paste, chips, openSession, startNewTask } = showComposer();
+  const url = 'appfile:///copies/1.png';
+  const picture = { name: 'chart.png', mime: 'image/png', filePath: '/copies/1.png', url, isTemp: true };
+  add('See ', AttachmentChips(picture), ' and ', createMentionChip('file', '/w/a.md', 'a.md'));
+  const copied = cut();
+  expect([copied, text()]).toEqual(['See @chart.png and @a.md', '']);
+  startNewTask();
+  paste(copied);
+  expect(chips()).toMatchObject([{ mentionValue: '/copies/1.png' }, { mentionValue: '/w/a.md' }]);
+  expect(chips()[0]?.mentionTemp, 'deletes the file with one of its chips').toBeUndefined();
+  openSession();
+  paste('@chart.png');
+  expect([text(), chips()]).toEqual(['@chart.png', []]);
 });

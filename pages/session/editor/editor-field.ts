@@ -8,6 +8,7 @@ import {
   offsetAt,
   outlineOf,
   rangeBetween,
+  restoreContent,
   type Span,
 } from './field-content.ts';
 
@@ -91,6 +92,24 @@ export class EditorField {
 
   replaceAll(...content: (string | Node)[]): void {
     this.replace({ start: 0, end: this.outline.length }, ...content);
+  }
+
+  /** Puts content that was stored earlier into the empty field. The focus does not change. */
+  fill(stored: unknown[]): void {
+    this.root.replaceChildren();
+    restoreContent(this.root, stored);
+    if (document.activeElement === this.root) this.select(this.end);
+    this.onChange();
+  }
+
+  /** Copies what is selected. The chips of the copy and of the field share their files, which are kept from now on. */
+  copySelected(): DocumentFragment {
+    const { start, end } = this.selection;
+    const range = rangeBetween(this.root, start, end);
+    for (const chip of this.root.querySelectorAll<HTMLElement>('[data-mention-temp]')) {
+      if (range.intersectsNode(chip)) delete chip.dataset.mentionTemp;
+    }
+    return range.cloneContents();
   }
 
   /** One undo step: removes chips, each with the no-break space behind it. The focus stays where it is. */

@@ -29,7 +29,12 @@ export interface MentionEditorHandle {
   clearSlashes(): void;
 }
 
-export function createEditorHandle(field: EditorField, workspaceRoot: string | undefined): MentionEditorHandle {
+export function createEditorHandle(
+  field: EditorField,
+  workspaceRoot: string | undefined,
+  /** Called when a sent prompt has left the field that had it. */
+  onSentRemoved?: (field: EditorField) => void,
+): MentionEditorHandle {
   function insertBlocks(blocks: readonly FileBlock[], point?: Point): void {
     if (blocks.length === 0) return;
     // The user may have left the session and come back while the files were read.
@@ -58,8 +63,9 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
         const { current } = field;
         const content = replaceNoBreakSpaces(current.outline);
         // If the content was rewritten meanwhile, it is a new draft.
-        if (content.startsWith(marked))
-          current.discard(content.length - content.slice(marked.length).trimStart().length);
+        if (!content.startsWith(marked)) return;
+        current.discard(content.length - content.slice(marked.length).trimStart().length);
+        onSentRemoved?.(current);
       };
     },
     getParts: () => readParts(field.root),

@@ -57,8 +57,11 @@ export function storableContent(root: Node): (string | DOMStringMap)[] {
 
 /** Puts content that was stored earlier into an empty field. */
 export function restoreContent(root: HTMLElement, stored: unknown): void {
-  if (!Array.isArray(stored)) return;
-  root.append(...stored.map((leaf) => (isRecord(leaf) ? restoreChip(leaf as DOMStringMap) : String(leaf))));
+  if (Array.isArray(stored)) root.append(...contentOf(stored));
+}
+
+export function contentOf(stored: readonly unknown[]): (string | Node)[] {
+  return stored.map((leaf) => (isRecord(leaf) ? restoreChip(leaf as DOMStringMap) : String(leaf)));
 }
 
 export function outlineOf(root: Node): string {

@@ -1,7 +1,7 @@
 import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { releaseChipPreviews } from './chips.ts';
 import { EditorField } from './editor-field.ts';
-import { restoreContent, storableContent } from './field-content.ts';
+import { CHIP_CHARACTER, restoreContent, storableContent } from './field-content.ts';
 
 /** Storing a long text takes longer than a key should, so it waits for a pause. */
 const STORE_DELAY_MS = 300;
@@ -17,6 +17,8 @@ export class KeptDrafts {
   private readonly fields = new Map<string | null, EditorField>();
   /** The session under whose id a field was stored last. A new task becomes a session while its field is shown. */
   private readonly storedFor = new WeakMap<EditorField, string | null>();
+  /** The prepared prompts, such as one that is sent again, that were put into the fields. */
+  private readonly prepared = new Map<string | null, string>();
   /** The session whose field had the focus when it was removed. */
   private focused: string | null | undefined;
   private unstored: { sessionId: string | null; field: EditorField; timer: ReturnType<typeof setTimeout> } | null =
@@ -58,9 +60,37 @@ export class KeptDrafts {
     this.storedFor.set(field, sessionId);
     if (kept) kept.moveTo(field);
     else restoreContent(field.root, readUnsentText(nameOf(sessionId)));
+    this.bringBack(sessionId, field);
     // The field has only been replaced by another one, and the user may be typing.
     if (this.focused === sessionId) field.focus();
     this.focused = undefined;
+  }
+
+  /** Puts a prepared prompt into the field, and keeps the draft that was there until this prompt is sent. */
+  replace(sessionId: string | null, field: EditorField, prompt: (string | Node)[]): void {
+    const { outline } = field;
+    if (outline.trim() !== '' && outline !== this.prepared.get(sessionId)) {
+      const earlier = readReplaced(sessionId);
+      const content = storableContent(field.root);
+      writeUnsentText(replacedNameOf(sessionId), earlier ? [...earlier, '\n', ...content] : content);
+    }
+    field.replaceAll(...prompt);
+    this.prepared.set(sessionId, field.outline);
+  }
+
+  /** Call after an undo, which may have put the replaced draft into the field. */
+  noteUndo(sessionId: string | null, field: EditorField): void {
+    const replaced = readReplaced(sessionId)?.map((leaf) => (typeof leaf === 'string' ? leaf : CHIP_CHARACTER));
+    if (replaced?.join('') === field.outline) writeUnsentText(replacedNameOf(sessionId), null);
+  }
+
+  /** Call when a sent prompt has left the field of a session. */
+  bringBack(sessionId: string | null, field: EditorField): void {
+    const replaced = field.outline.trim() === '' ? readReplaced(sessionId) : null;
+    if (!replaced) return;
+    field.fill(replaced);
+    this.store(sessionId, field);
+    writeUnsentText(replacedNameOf(sessionId), null);
   }
 
   release(): void {
@@ -77,3 +107,9 @@ export class KeptDrafts {
 }
 
 const nameOf = (sessionId: string | null) => `draft.${sessionId ?? 'new'}`;
+const replacedNameOf = (sessionId: string | null) => `replaced-draft.${sessionId ?? 'new'}`;
+
+function readReplaced(sessionId: string | null): unknown[] | null {
+  const content = readUnsentText(replacedNameOf(sessionId));
+  return Array.isArray(content) ? content : null;
+}

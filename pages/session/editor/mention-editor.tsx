@@ -19,10 +19,11 @@ import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import type { SlashCommand } from '../model/prompt/suggestions.ts';
 import { skipCaretStop } from './chip-caret.ts';
 import { createMentionChip } from './chips.ts';
+import { copiedContent, copyWithChips } from './copied-content.ts';
 import { EditorField } from './editor-field.ts';
 import { createEditorHandle, type MentionEditorHandle } from './editor-handle.ts';
 import { installPlaceholderStyle } from './editor-placeholder.ts';
-import { CARET_STOP, CHIP_CHARACTER, NO_BREAK_SPACE } from './field-content.ts';
+import { CARET_STOP, CHIP_CHARACTER, contentOf, NO_BREAK_SPACE } from './field-content.ts';
 import { deleteTemporaryFile, withAttachmentChips } from './file-blocks.ts';
 import type { KeptDrafts } from './kept-drafts.ts';
 import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
@@ -117,18 +118,31 @@ export function MentionEditor(props: MentionEditorProps) {
 
   useImperativeHandle<MentionEditorHandle | null, MentionEditorHandle | null>(
     ref,
-    () => field && createEditorHandle(field, workspaceRoot),
-    [field, workspaceRoot],
+    () =>
+      field &&
+      createEditorHandle(field, workspaceRoot, (cleared) => {
+        // The field of a new task may have become that of its session. The next new task gets the replaced draft.
+        if (sessionId !== null) drafts.bringBack(sessionId, cleared);
+      }),
+    [field, workspaceRoot, drafts, sessionId],
   );
   useLayoutEffect(() => onEmptyChange(empty), [onEmptyChange, empty]);
-  useWindowEvent('composer:prefill', (text) => text && !disabled && field?.replaceAll(...withAttachmentChips(text)));
+  useWindowEvent('composer:prefill', (text) => {
+    if (text && field && !disabled) drafts.replace(sessionId, field, withAttachmentChips(text));
+  });
+
+  function step(direction: 'undo' | 'redo') {
+    if (!field) return;
+    field.step(direction);
+    drafts.noteUndo(sessionId, field);
+  }
 
   // React's own beforeinput event has no input type and does not come for deletions.
   const beforeInput = useEffectEvent((event: InputEvent) => {
     const { inputType } = event;
     if (inputType === 'historyUndo' || inputType === 'historyRedo') {
       event.preventDefault();
-      field?.step(inputType === 'historyUndo' ? 'undo' : 'redo');
+      step(inputType === 'historyUndo' ? 'undo' : 'redo');
     } else if (inputType === 'insertFromDrop' && !fits(event.data ?? event.dataTransfer?.getData('text/plain') ?? '')) {
       event.preventDefault();
     } else field?.beforeInput(event);
@@ -175,9 +189,9 @@ export function MentionEditor(props: MentionEditorProps) {
 
   /** What a key does here; nothing for a key that is left to the browser. */
   function actionOf(event: KeyboardEvent): (() => void) | undefined {
-    const { key, shiftKey } = event;
+    const { key, shiftKey, repeat } = event;
     const direction = historyDirectionOf(event);
-    if (direction) return () => field?.step(direction);
+    if (direction) return () => step(direction);
     if (entries.length > 0) {
       if (key === 'ArrowDown') return () => activate((active + 1) % entries.length);
       if (key === 'ArrowUp') return () => activate((active + entries.length - 1) % entries.length);
@@ -185,7 +199,8 @@ export function MentionEditor(props: MentionEditorProps) {
     }
     // A list can be open without entries: while it is loaded, and when nothing fits.
     if (key === 'Escape' && (commandQuery !== null || fileQuery !== null)) return closeLists;
-    if (key === 'Enter' && !shiftKey) return props.onSubmit;
+    // A key that is held must not also send the draft that comes back after a prompt.
+    if (key === 'Enter' && !shiftKey) return () => repeat || props.onSubmit();
     if (key === 'Escape') return props.onAbort;
     return undefined;
   }
@@ -207,13 +222,23 @@ export function MentionEditor(props: MentionEditorProps) {
     if (fileQuery !== null) updateLists();
   }
 
+  /** The browser would copy only the names of chips. */
+  function copy(event: ClipboardEvent) {
+    const text = field && copyWithChips(field.copySelected());
+    if (text === null) return;
+    event.preventDefault();
+    event.clipboardData.setData('text/plain', text);
+    if (event.type === 'cut' && !disabled) field?.replace(field.selection);
+  }
+
   function paste(event: ClipboardEvent) {
     event.preventDefault();
     if (!field || disabled) return;
     const { clipboardData } = event;
     const text = clipboardData.getData('text/plain');
     if (text !== '' && fits(text)) {
-      field.replace(field.selection, text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, ''));
+      const plain = text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, '');
+      field.replace(field.selection, ...contentOf(copiedContent(plain) ?? [plain]));
       updateLists();
     }
     if (clipboardData.files.length > 0) props.onPasteFiles?.([...clipboardData.files]);
@@ -260,6 +285,8 @@ export function MentionEditor(props: MentionEditorProps) {
         }}
         onKeyDown={keyDown}
         onKeyUp={(event) => !isComposing(event) && caretMoved()}
+        onCopy={copy}
+        onCut={copy}
         onPaste={paste}
         onClick={click}
         onBlur={() => {

@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useEffectEvent, useState } from 'react';
+import { type Ref, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
@@ -12,7 +12,7 @@ import type { PanelScope } from '../model/panel-scope.ts';
 import type { SidePanelState } from '../model/side-panel-store.ts';
 import { BrowserErrorPage } from './browser-error-page.tsx';
 import { BrowserToolbar } from './browser-toolbar.tsx';
-import { focusShownPage } from './focus-shown-page.ts';
+import { focusPageAfter } from './focus-shown-page.ts';
 
 interface BrowserAreaProps {
   state: SidePanelState;
@@ -37,15 +37,18 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId);
     if (!hasLeft) return;
     dispatchWindowEvent('browser:command', { action, url: text });
-    focusShownPage();
+    void focusPageAfter();
   }
 
   useEffect(() => {
     if (visible) void refreshBrowserTabs();
   }, [visible, refreshBrowserTabs]);
 
+  const area = useRef<HTMLDivElement>(null);
   const reloadByKey = useEffectEvent((event: KeyboardEvent) => {
-    if (visible && isReloadKey(event) && !event.repeat) void command('reload');
+    if (!area.current?.checkVisibility() || !isReloadKey(event)) return;
+    event.preventDefault();
+    if (!event.repeat) void command('reload');
   });
   useEffect(() => {
     const hear = (event: KeyboardEvent) => reloadByKey(event);
@@ -54,7 +57,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   }, []);
 
   return (
-    <div hidden={!visible} className="flex h-full flex-col">
+    <div ref={area} hidden={!visible} className="flex h-full flex-col">
       <BrowserToolbar
         url={url}
         isLoading={tab?.isLoading ?? false}
@@ -74,7 +77,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
           <BrowserErrorPage
             error={error}
             url={url}
-            onRetry={() => dispatchWindowEvent('browser:command', { action: 'reload' })}
+            onRetry={() => void command('reload')}
             onEditAddress={() => dispatchWindowEvent('browser:focus-address')}
           />
         )}
@@ -90,9 +93,9 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   );
 }
 
-/** Whether the user has pressed the key for a reload in the page of a tab. */
-function isReloadKey({ target, key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  if (!(target instanceof Element && target.localName === 'page-view') || altKey || shiftKey) return false;
+/** With Shift it is the key for a reload without the cache. */
+function isReloadKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  if (altKey) return false;
   return ctrlKey || metaKey ? key.toLowerCase() === 'r' : key === 'F5';
 }
 

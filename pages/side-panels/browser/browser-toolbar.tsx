@@ -7,6 +7,7 @@ import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { addressFor, shownAddress } from '../model/browser/browser-address.ts';
+import { isWritingElsewhere } from './focus-shown-page.ts';
 
 interface AddressFieldProps {
   url: string;
@@ -147,9 +148,4 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
 function selectText(field: HTMLInputElement | null): void {
   field?.focus();
   field?.select();
-}
-
-function isWritingElsewhere(): boolean {
-  const focused = document.activeElement;
-  return !!focused?.matches(':read-write') && !focused.closest('[data-side-panel]');
 }

@@ -44,13 +44,22 @@ export function FileTree({ tree, filter, ignored, selectedPath, onSelect, onMenu
     setOpenPaths(toggled);
   });
 
-  function moveTo(index: number): void {
-    const row = rows[index];
+  const scrollTo = useStableCallback((index: number) => {
     const element = scroller.current;
-    if (!row || !element) return;
-    setCurrentPath(row.node.path);
+    if (!element) return;
     const top = index * ROW_HEIGHT;
     element.scrollTop = Math.min(top, Math.max(element.scrollTop, top + 2 * ROW_HEIGHT - element.clientHeight));
+  });
+
+  const showStart = useStableCallback(() => scrollTo(filter ? 0 : current));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each filter gives another list of rows.
+  useLayoutEffect(showStart, [filter]);
+
+  function moveTo(index: number): void {
+    const row = rows[index];
+    if (!row) return;
+    setCurrentPath(row.node.path);
+    scrollTo(index);
   }
 
   function onKeyDown(event: KeyboardEvent): void {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n } from '../../shell/base/translation.ts';
+import { onWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import {
@@ -27,8 +28,8 @@ interface Catalog {
 const EMPTY: Catalog = { tree: null, events: [], loading: false, error: null };
 
 /**
- * The files of a folder: listed each time they are `shown`, and kept current by the changes that the open session
- * reports. Nothing reports what the user and other programs change.
+ * The files of a folder: listed each time they are `shown` and after each run, and kept current by the changes that the
+ * open session reports. Nothing reports what the user and other programs change.
  */
 export function useCatalogTree(root: string, shown: boolean) {
   const workspaceId = useHalden(({ selectedWsId }) => selectedWsId);
@@ -45,7 +46,10 @@ export function useCatalogTree(root: string, shown: boolean) {
     setCatalog((old) => ({ ...old, tree: tree ? caughtUp(tree, old, startedAt) : old.tree, error, loading: false }));
   }, [root]);
   useEffect(() => {
-    if (shown) void refresh();
+    if (!shown) return;
+    void refresh();
+    // In a large folder, the changes of commands are not reported.
+    return onWindowEvent('session:idle', () => void refresh());
   }, [refresh, shown]);
 
   useEffect(() => {

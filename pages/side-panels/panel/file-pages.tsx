@@ -5,6 +5,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
+import { focusPageAfter } from '../browser/focus-shown-page.ts';
 import { FilesPanel } from '../files/files-panel.tsx';
 import { useCatalogTree } from '../files/use-catalog-tree.ts';
 import { useFileSession } from '../files/use-file-session.ts';
@@ -85,7 +86,7 @@ export function ArtifactPage({ state, pageId, path }: { state: SidePanelState; p
           <IconButton
             size={28}
             title={t('halden.filesPanel.openInBrowser')}
-            onClick={() => void state.openFile({ path, kind: 'website', workspaceRoot: root })}
+            onClick={() => void focusPageAfter(state.openFile({ path, kind: 'website', workspaceRoot: root }))}
           >
             <Globe size={14} />
           </IconButton>

@@ -21,8 +21,9 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
   }
 
   function close({ id, browserTabId }: SidePanelPage): void {
-    if (browserTabId) void state.closeBrowserTab(browserTabId);
+    const closing = browserTabId ? state.closeBrowserTab(browserTabId) : undefined;
     state.closePage(id);
+    void focusPageAfter(closing);
   }
 
   return (

@@ -7,6 +7,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { BoardEditor } from '../board/board-editor.tsx';
 import { BrowserArea } from '../browser/browser-area.tsx';
+import { focusPageAfter } from '../browser/focus-shown-page.ts';
 import { activePageOf } from '../model/page-list.ts';
 import { conversationMinWidth, sidePanelMinWidth } from '../model/panel-width.ts';
 import type { SidePanelPage } from '../model/side-panel-page.ts';
@@ -35,6 +36,7 @@ export const WorkPanel = memo(function WorkPanel({ state, browserSlotRef }: Work
   return (
     <section
       data-side-panel
+      data-view-controls={shown?.type === 'browser' || undefined}
       aria-label={t('halden.workPanel.title')}
       hidden={!open}
       style={covering ? undefined : { width: state.width, maxWidth: MAX_WIDTH }}
@@ -72,7 +74,7 @@ function PageBody({ page, state }: { page: SidePanelPage; state: SidePanelState 
     <ArtifactsPanel
       workspaceRoot={root}
       onReveal={(path) => reveal(resolveAgainstBase(path, root))}
-      onPreview={(path) => void state.openFile({ path, workspaceRoot: root })}
+      onPreview={(path) => void focusPageAfter(state.openFile({ path, workspaceRoot: root }))}
     />
   );
 }
@@ -84,6 +86,8 @@ function useArtifactFocus({ focusArtifactPath, setFocusArtifactPath, openFile, s
     if (!focusArtifactPath) return;
     const artifact = artifacts.find(({ path }) => path === focusArtifactPath);
     setFocusArtifactPath(null);
-    if (artifact) void openFile({ path: artifact.path, kind: artifact.kind, workspaceRoot: scope.workspacePath });
+    if (!artifact) return;
+    const { path, kind } = artifact;
+    void focusPageAfter(openFile({ path, kind, workspaceRoot: scope.workspacePath }));
   }, [focusArtifactPath, setFocusArtifactPath, openFile, artifacts, scope]);
 }

@@ -29,8 +29,10 @@ export interface PressedKey {
   meta: boolean;
   alt: boolean;
   shift: boolean;
-  /** Whether an embedded view has the keyboard. */
+  /** Whether an embedded view has the keyboard, or an element that belongs to it. */
   inView: boolean;
+  /** Whether the window shows a view that the user can work in. */
+  viewShown: boolean;
 }
 
 /** One menu of the bar. Null stands for a separator. */

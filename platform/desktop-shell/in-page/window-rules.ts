@@ -2,6 +2,8 @@ import type { HostLink } from './host-link.ts';
 import { afterPage } from './no-browser.ts';
 
 const MODIFIER_KEYS = ['Control', 'Meta', 'Shift', 'Alt'];
+/** Where a view has failed, only its controls are left. */
+const SHOWN_VIEW = 'page-view:not([inert]), [data-view-controls]';
 /** A press that moves less than this is a click. */
 const DRAG_THRESHOLD_PX = 4;
 
@@ -39,8 +41,9 @@ export function offerKeysToHost(link: HostLink): void {
   const offer = (event: KeyboardEvent) => {
     const { key, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift } = event;
     if (!event.isTrusted || !(control || meta) || MODIFIER_KEYS.includes(key)) return;
-    const inView = event.target instanceof Element && event.target.localName === 'page-view';
-    if (!link.askBlocking('offerKey', { key, control, meta, alt, shift, inView })) return;
+    const inView = event.target instanceof Element && event.target.closest(SHOWN_VIEW) !== null;
+    const viewShown = [...document.querySelectorAll(SHOWN_VIEW)].some((element) => element.checkVisibility());
+    if (!link.askBlocking('offerKey', { key, control, meta, alt, shift, inView, viewShown })) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
@@ -94,6 +94,21 @@ function record(view: PageView, ...names: (keyof PageViewEvents)[]): string[] {
   for (const name of names) view.on(name, () => events.push(name));
   return events;
 }
+
+test('a page without a title is named by its address, and not like the page before it', async () => {
+  const view = await openView();
+  const titles: string[] = [];
+  view.on('page-title-set', ({ title }) => titles.push(title));
+  const file = join(running.shell.paths.userData, '报告 50%.txt');
+  writeFileSync(file, 'text');
+  for (const [url, title] of [
+    [`${origin}/report.pdf`, `${new URL(origin).host}/report.pdf`],
+    [pathToFileURL(file).href, '报告 50%.txt'],
+  ] as const) {
+    await view.loadUrl(url);
+    await soon(() => expect(titles.at(-1)).toBe(title));
+  }
+});
 
 test('a view loads, reports each step, and goes back and forth', async () => {
   const view = await openView('/one');

@@ -77,8 +77,9 @@ function itemsOf(entry: MenuEntry): (MenuItem | null)[] {
   return 'submenu' in entry ? entry.submenu.flatMap(itemsOf) : [entry];
 }
 
-function claims({ claimsShortcut = true, yieldsToViews = false }: MenuItem, { inView }: PressedKey): boolean {
-  return claimsShortcut && !(yieldsToViews && inView);
+function claims({ claimsShortcut = true, yieldsToViews }: MenuItem, { inView, viewShown }: PressedKey): boolean {
+  const yields = yieldsToViews === 'shown' ? viewShown : yieldsToViews === 'focused' && inView;
+  return claimsShortcut && !yields;
 }
 
 function isShortcut(pressed: PressedKey, shortcut: string): boolean {

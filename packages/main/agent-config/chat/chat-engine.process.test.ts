@@ -100,11 +100,13 @@ test('answers the last question with the conversation before it, and stores the 
 });
 
 test('stores an answer later when the cloud fails at its end, and sends it with the next question', async () => {
-  const { engine, add, stored } = await signedInChat();
+  const { engine, add, load, stored } = await signedInChat();
   const { conversationId } = await add('One');
-  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 502, times: 2 });
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 502, times: 3 });
   model.reply('First', 'Second');
   expect((await updatesOf(engine.processAgentAsk())).at(-1)).toEqual({ content: 'First', finish: true });
+  // The user opens the conversation again while the cloud still lacks the answer.
+  expect((await load(conversationId)).data?.parsedList).toMatchObject([{}, { list: [{ content: 'First' }] }]);
   await add('Two', conversationId);
   await updatesOf(engine.processAgentAsk());
   expect(model.calls.at(-1)?.body).toMatchObject({
@@ -149,6 +151,42 @@ test('keeps the part of an answer that arrived before the connection was lost fo
     messages: [{ content: 'Q' }, { content: 'Half of ' }, { content: 'Go on' }],
   });
   expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['Half of ', 'the answer']);
+});
+
+test('keeps the part that arrived when the user stops the next attempt before its first word', async () => {
+  const { engine, add, stored } = await signedInChat();
+  const { conversationId } = await add('Q');
+  const broken = brokenAnswer();
+  const answerOfNextAttempt = async () => {
+    engine.abort();
+    return 'never read';
+  };
+  model.reply(broken.steps, answerOfNextAttempt);
+  let last: ChatUpdate | undefined;
+  for await (const update of engine.processAgentAsk()) {
+    last = update;
+    broken.seen();
+  }
+  expect(last).toMatchObject({ res: [{ content: 'Half of ' }], finish: true });
+  expect(await stored(conversationId)).toMatchObject([{ answer: 'Half of ', status: 1 }]);
+});
+
+test('keeps the longest part when every attempt breaks off', async () => {
+  const { engine, add } = await signedInChat();
+  await add('Q');
+  const broken = brokenAnswer();
+  let isSeen = false;
+  const shorter: Step[] = [{ text: 'Half' }, { wait: () => until('the text to be seen', () => isSeen) }, 'cut'];
+  model.reply(broken.steps, shorter);
+  let shown: string | undefined;
+  for await (const { res } of engine.processAgentAsk()) {
+    shown = res[0]?.content;
+    if (shown === 'Half of ') broken.seen();
+    if (shown !== 'Half') continue;
+    await cloud.control('POST', 'fault', { path: '/api/v1/ask', cut: true });
+    isSeen = true;
+  }
+  expect(shown).toBe('Half of \n\n网络连接异常，请检查网络后重试~');
 });
 
 test('an answer that begins anew shows no steps and sources of an earlier attempt', async () => {

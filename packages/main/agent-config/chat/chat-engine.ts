@@ -95,6 +95,11 @@ export class ChatEngine {
     this.storeTimer = setTimeout(() => void this.storeAnswers(), STORE_AGAIN_MS).unref();
   }
 
+  /** Adds the answers that the cloud has not stored yet to the questions that it lists. */
+  withUnstoredAnswers(questions: ChatItem[]): ChatItem[] {
+    return questions.map((question) => ({ ...question, ...this.unstored.get(question.itemId) }));
+  }
+
   /** Converts the questions of a conversation into the form that the cloud's "ask" service expects. */
   buildMessages(questions = this.chatList): object[] {
     return questions.flatMap(({ question, questionType, answer, status, model, search }) => [
@@ -140,7 +145,9 @@ export class ChatEngine {
     let received: ChatPart | undefined;
     try {
       for await (const update of this.answer(question, questions, ask.signal)) {
-        if (update.res[0]?.content) received = update.res[0];
+        const [part] = update.res;
+        // A further attempt begins again, and may break off earlier than the one before.
+        if (part?.content && part.content.length >= (received?.content?.length ?? 0)) received = part;
         yield update;
       }
     } catch (error) {
@@ -165,7 +172,10 @@ export class ChatEngine {
     const { log, accountOrigin, currentToken } = this.needs;
     const start = Date.now();
     let holder = new AnswerHolder(question);
+    /** The last attempt that broke off after text had arrived. The page shows it until the next attempt has text. */
+    let broken: AnswerHolder | undefined;
     const onRetry = () => {
+      if (hasText(holder)) broken = holder;
       holder = new AnswerHolder(question);
     };
 
@@ -176,13 +186,15 @@ export class ChatEngine {
     for await (const event of fetchAsk(address, body, { token: currentToken(), signal, onRetry, log })) {
       if (signal.aborted) break;
       const answer = holder.parseAgentAnswer(event);
-      answer.partial = answer.content.trim() === '';
+      answer.partial = !hasText(holder);
       if (!answer.partial) answer.timeRange ??= formatDuration(start, Date.now());
       yield { ...lastUpdate(answer, holder), finish: false };
     }
 
+    // The user may have stopped a further attempt before its first word.
+    if (broken && !hasText(holder)) holder = broken;
     const { answer } = holder;
-    if (answer.content.trim() === '') answer.content = EMPTY_ANSWER;
+    if (!hasText(holder)) answer.content = EMPTY_ANSWER;
     answer.partial = false;
     log.info(`[对话] 最终回复: ${previewOf(answer.content)}`);
     await this.updateChat({ ...question, status: 1, answer: answer.content, timeRange: answer.timeRange });
@@ -220,6 +232,8 @@ function textOf({ question }: { question: unknown }): string {
   const first: unknown = Array.isArray(question) ? question[0]?.text : question;
   return typeof first === 'string' ? first : '';
 }
+
+const hasText = ({ answer }: AnswerHolder) => answer.content.trim() !== '';
 
 function lastUpdate(answer: ParsedAnswer, holder?: AnswerHolder): ChatUpdate {
   return { res: [answer], finish: true, searchResultList: holder?.searchList ?? [], outline: holder?.outline ?? '' };

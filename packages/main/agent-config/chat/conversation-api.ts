@@ -28,7 +28,7 @@ export class ConversationApi {
       params: { ...params },
     });
     if (result.code !== 0 || !result.data) return result;
-    const items = result.data.items ?? [];
+    const items = this.engine.withUnstoredAnswers(result.data.items ?? []);
     // The user may have opened another conversation meanwhile, whose questions must stay.
     if (opens && this.engine.isOpen(params.conversationId)) this.engine.chatList = items;
     return { ...result, data: { ...result.data, items, parsedList: parseChatList(items) } };

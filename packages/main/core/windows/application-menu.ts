@@ -39,7 +39,7 @@ export function applicationMenu(
           label: '新聊天',
           shortcut: 'CmdOrCtrl+N',
           // The pages start over, which ends the pages of all browser tabs.
-          yieldsToViews: true,
+          yieldsToViews: 'focused',
           action: () => void startOver(mainWindow),
         },
         separator,
@@ -76,8 +76,8 @@ export function applicationMenu(
         {
           label: '重新加载',
           shortcut: 'CmdOrCtrl+R',
-          // In a browser tab, the user means the tab's page. A reload of the window would end the pages of all tabs.
-          yieldsToViews: true,
+          // Beside a browser tab, the user means the tab's page. A reload of the window would end the pages of all tabs.
+          yieldsToViews: 'shown',
           action: () => void shell.windows.focused()?.page.reload(),
         },
       ],

@@ -1,4 +1,4 @@
-import { constants, realpathSync } from 'node:fs';
+import { constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import { killTree, startProgram } from '../../agent-server/process/child-program.ts';
@@ -51,7 +51,10 @@ export function runCliProcess(command: string, args: string[], options: CliOptio
   });
 }
 
-/** The real path of the first program of this name on the environment's search path. */
+/**
+ * The first program of this name on the environment's search path. Links are not followed: behind all programs of a
+ * version manager, or of a snap, is one file that goes by the name under which it is started.
+ */
 export function findExecutableOnPath(name: string, env: Environment): string {
   const found = (env.PATH ?? '')
     .split(delimiter)
@@ -59,16 +62,20 @@ export function findExecutableOnPath(name: string, env: Environment): string {
     .map((folder) => join(folder, name))
     .find((path) => mayAccess(path, constants.X_OK));
   if (!found) throw new Error('请先安装 Node.js 20 或以上版本（包含 npm），然后重试连接');
-  return realpathSync(found);
+  return found;
 }
 
 function failureText(output: string): string {
   if (output.includes('EADDRINUSE')) return '本机 3000 端口被占用，请关闭占用程序后重试授权';
+  // Such as E404 or ENOTFOUND: the installation has failed, so neither the application nor its settings are the reason.
+  const npmCode = /^npm (?:error|ERR!) code (\w+)$/m.exec(output)?.[1];
+  // Its binary comes from github.com, and without that it is compiled.
+  if (npmCode && /^npm (?:error|ERR!) path .*keytar$/m.test(output)) {
+    return 'CLI 安装失败：无法从 github.com 下载组件 keytar。请检查网络后重试，或先安装编译工具和 libsecret 开发包（如 libsecret-1-dev）';
+  }
+  if (npmCode) return `CLI 安装失败（npm 错误 ${npmCode}），请检查网络、磁盘空间和 npm 设置后重试`;
   if (/keytar|libsecret|keychain|Failed to initialize storage/i.test(output)) {
     return 'CLI 无法访问本机凭证存储，请检查钥匙串权限（Linux 需要 libsecret）后重试';
   }
-  // Such as E404 or ENOTFOUND: the installation has failed, so neither the application nor its settings are the reason.
-  const npmCode = /^npm (?:error|ERR!) code ([A-Z]\w+)$/m.exec(output)?.[1];
-  if (npmCode) return `CLI 安装失败（npm 错误 ${npmCode}），请检查网络、磁盘空间和 npm 设置后重试`;
   return 'CLI 执行失败，请检查网络、飞书应用权限及回调地址后重试';
 }

@@ -45,19 +45,17 @@ export class FeishuCli {
     };
   }
 
-  async checkNodeVersion(): Promise<void> {
-    const major = /^v?(\d+)\./.exec((await this.runNode(['--version'])).trim())?.[1];
-    if (Number(major ?? 0) < MIN_NODE_VERSION) throw new Error('需要 Node.js 20 或以上版本，请升级后重试');
-  }
-
-  async install(npm: string): Promise<void> {
+  async install(): Promise<void> {
     const folder = feishuCliDir(this.configDir);
     const mark = join(folder, UNFINISHED_MARK);
     // npm would take a half-unpacked package for a whole one.
     if (existsSync(mark)) await rm(join(folder, 'node_modules'), { recursive: true, force: true });
     replaceFile(mark, '');
     const flags = ['--no-audit', '--no-fund', '--no-package-lock', '--save-exact'];
-    await this.runNode([npm, 'install', '--prefix', folder, ...flags, `${PACKAGE}@${VERSION}`], {
+    const [program, ...args] = npmCommand(this.node, this.env);
+    await runCliProcess(program, [...args, 'install', '--prefix', folder, ...flags, `${PACKAGE}@${VERSION}`], {
+      cwd: this.configDir,
+      signal: this.signal,
       timeoutMs: INSTALL_LIMIT_MS,
       // Its settings are there, such as the registry of the user's company.
       env: withUserHome(withoutSecrets(this.env)),
@@ -102,15 +100,25 @@ export function isFeishuCliInstalled(configDir: string): boolean {
   return name === PACKAGE && version === VERSION && existsSync(feishuCliScript(configDir));
 }
 
-/** The user's Node.js, and npm as a script for it: Windows cannot start npm's shim without a shell. */
-export function findNodeAndNpm(env: Environment, platform = process.platform): { node: string; npm: string } {
-  const onWindows = platform === 'win32';
-  const node = findExecutableOnPath(onWindows ? 'node.exe' : 'node', env);
-  const npm = onWindows
-    ? join(dirname(node), 'node_modules', 'npm', 'bin', 'npm-cli.js')
-    : findExecutableOnPath('npm', env);
-  if (!existsSync(npm)) throw new Error('未找到 npm，请重新安装 Node.js 后重试');
-  return { node, npm };
+/**
+ * The program file of the user's Node.js. On the search path may be a version manager in its place, which finds its
+ * settings only in the user's own home folder, and so not for the agent.
+ */
+export async function findNode(cwd: string, env: Environment, signal?: AbortSignal): Promise<string> {
+  const found = findExecutableOnPath(process.platform === 'win32' ? 'node.exe' : 'node', env);
+  const options = { cwd, signal, env: withUserHome(withoutSecrets(env)) };
+  const output = await runCliProcess(found, ['-p', 'process.version + " " + process.execPath'], options);
+  const [, major = 0, program = ''] = /^v(\d+)\.\S+ (.+)$/m.exec(output) ?? [];
+  if (Number(major) < MIN_NODE_VERSION) throw new Error('需要 Node.js 20 或以上版本，请升级后重试');
+  return program;
+}
+
+/** Windows cannot start npm's shim without a shell, so there npm is a script for Node.js. */
+function npmCommand(node: string, env: Environment): [string, ...string[]] {
+  if (process.platform !== 'win32') return [findExecutableOnPath('npm', env)];
+  const script = join(dirname(node), 'node_modules', 'npm', 'bin', 'npm-cli.js');
+  if (!existsSync(script)) throw new Error('未找到 npm，请重新安装 Node.js 后重试');
+  return [node, script];
 }
 
 /** "whoami" prints one block for each application that it knows. */

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { until } from '@velmor/shared/testing/until';
@@ -21,7 +21,8 @@ async function setUp({ node = '', npm = 'fs.cpSync(source, args[2], { recursive:
   const source = join(home, 'published');
   installFeishuStandIn(source);
   const bin = writeFiles(join(home, 'bin'), {
-    npm: `const fs = require('fs'), args = process.argv.slice(2), source = ${JSON.stringify(source)};
+    npm: `#!/usr/bin/env node
+      const fs = require('fs'), args = process.argv.slice(2), source = ${JSON.stringify(source)};
       fs.writeFileSync('npm.json', JSON.stringify({ args, env: process.env })); ${npm}`,
   });
   chmodSync(join(bin, 'npm'), 0o755);
@@ -68,6 +69,17 @@ it('installs, asks for the application, logs in, verifies, and undoes all of it 
     {},
     false,
   ]);
+});
+
+it('uses the Node.js of a version manager, whose one program goes by the name under which it is started', async () => {
+  const { call, home, globalEntries } = await setUp();
+  const [bin, versions] = [join(home, 'bin'), join(home, 'versions')];
+  renameSync(bin, versions);
+  const manager = `#!/bin/sh\nname=\${0##*/}\n[ "$HOME" = '${homedir()}' ] && exec "${versions}/$name" "$@"\necho 'manager 2.1'`;
+  chmodSync(join(writeFiles(bin, { manager }), 'manager'), 0o755);
+  for (const name of ['node', 'npm']) symlinkSync('manager', join(bin, name));
+  expect((await call('mcp:connectCli', { name })).data?.phase).toBe('needs-credentials');
+  expect(globalEntries()[name].command[0]).toBe(process.execPath);
 });
 
 it('is removed with its secret even when its login cannot be ended, and says so', async () => {
@@ -132,6 +144,13 @@ it.each([
     { npm: 'console.error("npm error code ENOTFOUND\\nnpm error errno ENOTFOUND"); process.exit(1)' },
     credentials,
     'CLI 安装失败（npm 错误 ENOTFOUND），请检查网络、磁盘空间和 npm 设置后重试',
+  ],
+  [
+    {
+      npm: 'console.error("npm error code 1\\nnpm error path /x/node_modules/keytar\\nnpm error ENOTFOUND github.com"); process.exit(1)',
+    },
+    credentials,
+    expect.stringContaining('无法从 github.com 下载组件 keytar'),
   ],
   [{}, { ...credentials, appId: 'cli_' }, '请填写有效的飞书 App ID 和 App Secret'],
   [{}, credentials, '飞书 MCP 未返回可用工具，请检查应用权限'],

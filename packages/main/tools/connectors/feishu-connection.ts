@@ -13,7 +13,7 @@ import { assertNoActiveSessions, type RestartableServer } from '../mcp/active-se
 import { readGlobalMcpEntry, replaceGlobalMcpEntry } from '../mcp/agent-config-file.ts';
 import type { FeishuCliCredentials } from '../mcp/feishu-credentials.ts';
 import type { McpEnvironment } from '../mcp/mcp-environment.ts';
-import { FEISHU_REQUEST_LIMIT_MS, FeishuCli, findNodeAndNpm, isFeishuCliInstalled } from './feishu-cli.ts';
+import { FEISHU_REQUEST_LIMIT_MS, FeishuCli, findNode, isFeishuCliInstalled } from './feishu-cli.ts';
 
 interface FeishuConnectionNeeds {
   configDir: string;
@@ -60,7 +60,7 @@ export class FeishuConnection {
   async feishuCliAuthState(entry: StoredMcpEntry): Promise<McpOAuthState> {
     if (entry.enabled === false) return 'needs-auth';
     try {
-      const login = this.storedLogin(() => programOf(entry));
+      const login = await this.storedLogin(async () => programOf(entry));
       return (await login?.cli.isLoggedIn(login.appId, LISTING_LIMIT_MS)) ? 'authorized' : 'needs-auth';
     } catch {
       return 'unknown';
@@ -121,12 +121,10 @@ export class FeishuConnection {
 
   private async prepareCli(env: Environment, signal: AbortSignal): Promise<FeishuCli> {
     const { configDir } = this.needs;
-    const { node, npm } = findNodeAndNpm(env);
-    const cli = new FeishuCli(configDir, node, env, signal);
-    await cli.checkNodeVersion();
+    const cli = new FeishuCli(configDir, await findNode(configDir, env, signal), env, signal);
     if (!isFeishuCliInstalled(configDir)) {
       this.state = { phase: 'installing', message: '正在下载并安装飞书 CLI，首次安装可能需要几分钟…' };
-      await cli.install(npm);
+      await cli.install();
     }
     return cli;
   }
@@ -164,8 +162,8 @@ export class FeishuConnection {
     if (!isFeishuCliEntry(name, entry)) throw new Error('此 MCP 不是飞书 CLI 连接');
     replaceGlobalMcpEntry(configDir, name, { ...entry, enabled: false });
     // After an update of Node.js, the program that the entry names may be gone.
-    const login = this.storedLogin((env) =>
-      existsSync(programOf(entry)) ? programOf(entry) : findNodeAndNpm(env).node,
+    const login = await this.storedLogin(async (env) =>
+      existsSync(programOf(entry)) ? programOf(entry) : findNode(configDir, env),
     );
     await login?.cli.logout(login.appId);
   }
@@ -178,12 +176,14 @@ export class FeishuConnection {
   }
 
   /** Nothing when the CLI is not installed or no application is stored. */
-  private storedLogin(nodeFor: (env: Environment) => string): { cli: FeishuCli; appId: string } | undefined {
+  private async storedLogin(
+    nodeFor: (env: Environment) => Promise<string>,
+  ): Promise<{ cli: FeishuCli; appId: string } | undefined> {
     const { configDir, environment } = this.needs;
     if (!isFeishuCliInstalled(configDir)) return undefined;
     const env = environment.buildMcpRuntimeEnv();
     const appId = env.VELMOR_FEISHU_APP_ID;
-    return appId ? { cli: new FeishuCli(configDir, nodeFor(env), env), appId } : undefined;
+    return appId ? { cli: new FeishuCli(configDir, await nodeFor(env), env), appId } : undefined;
   }
 
   /** Returns whether sessions now use the stored credentials. Running sessions are never interrupted for it. */

@@ -61,7 +61,8 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   );
   for (const name of Object.keys(parts))
     if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, (chart) => withDates(withPlainCategories(chart)));
-    else if (/^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/.test(name)) rewrite(name, withKnownShapes);
+    else if (/^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/.test(name))
+      rewrite(name, (slide) => withKnownBullets(withKnownShapes(slide)));
 
   const targets = new Map(
     elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
@@ -76,6 +77,18 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     const target = parts[relationships] && elementsOf(relationships, `[Type$="/${kind}"]`)[0]?.getAttribute('Target');
     const path = target && new URL(target, `file:///${name}`).pathname.slice(1);
     return path && parts[path] ? path : undefined;
+  }
+  for (const name of Object.keys(parts).filter((each) => /^ppt\/slideLayouts\/[^/]+\.xml$/.test(each))) {
+    const master = parentOf(name, 'slideMaster');
+    const [styles] = master ? elementsOf(master, 'txStyles > bodyStyle') : [];
+    if (!master || !styles) continue;
+    const [inherited] = elementsOf(master, 'sp:has(ph[type="body"]) > txBody > bodyPr');
+    const anchor = inherited?.getAttribute('anchor') ?? 't';
+    const layout = documentOf(name);
+    for (const body of layout.querySelectorAll('sp:has(ph:is(:not([type]), [type="body"])) > txBody')) {
+      writeTextStyle(body, styles, anchor);
+    }
+    rewrite(name, () => new XMLSerializer().serializeToString(layout));
   }
   const templates = new Map<string, Element[][]>();
   /** The placeholders of a slide's layout, and those of the layout's master. */
@@ -110,6 +123,33 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
       rewrite(path, () => new XMLSerializer().serializeToString(slide));
   }
   return { bytes: packageOf(parts), slidePaths };
+}
+
+/**
+ * Writes the master's sizes and vertical alignment of text into a placeholder of a layout that has none. The library
+ * knows only the sizes of titles, and would align the text of most slides to the middle.
+ */
+function writeTextStyle(body: Element, styles: Element, anchor: string): void {
+  const properties = body.querySelector(':scope > bodyPr');
+  if (!properties?.hasAttribute('anchor')) properties?.setAttribute('anchor', anchor);
+  const own = body.querySelector(':scope > lstStyle');
+  for (const level of styles.children) {
+    const size = level.querySelector(':scope > defRPr')?.getAttribute('sz');
+    if (!own || !size) continue;
+    const create = (name: string) => own.ownerDocument.createElementNS(own.namespaceURI, `a:${name}`);
+    const childOf = (parent: Element, name: string) => {
+      const child = [...parent.children].find(({ localName }) => localName === name) ?? create(name);
+      parent.append(child);
+      return child;
+    };
+    const text = childOf(childOf(own, level.localName), 'defRPr');
+    if (!text.hasAttribute('sz')) text.setAttribute('sz', size);
+  }
+}
+
+/** The library draws a large square for these, and does not know a bullet that is written as a number. */
+function withKnownBullets(slide: string): string {
+  return slide.replace(/(?<=<a:buChar char=")(?:&#x2022;|&#8226;|[-–—·»*])(?=")/gi, '•');
 }
 
 function withKnownShapes(slide: string): string {

@@ -45,6 +45,19 @@ test.each([
   expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
 });
 
+test.each([
+  ['that was never calculated is shown itself', '=SUM(B1:B9)', '<calcPr calcId="124519" fullCalcOnLoad="1"/>'],
+  ['whose result is zero shows the result', '0', '<calcPr calcId="191029"/>'],
+])('a formula %s', async (_, shown, calculation) => {
+  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
+  const edit = (path: string, from: RegExp, to: string) => {
+    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, to));
+  };
+  edit('xl/workbook.xml', /<\/sheets>/, `$&${calculation}`);
+  edit('xl/worksheets/sheet1.xml', /<c .*<\/c>/, '<c r="A1"><f>SUM(B1:B9)</f><v>0</v></c>');
+  expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
+});
+
 test('an old workbook shows no currency that its format does not name', async () => {
   expect(await shownIn(oldBookInEnglish as Uint8Array<ArrayBuffer>, 'xls')).toBe('9,615.0');
 });

@@ -1,4 +1,5 @@
 import { type CellObject, type Range, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { decodeText } from '@velmor/shared/text-encoding';
 import { uncompressedPackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
@@ -39,9 +40,11 @@ const INSERTED_POINT = /^[#0]+(?:[!\\]\.|"\.")(0+)(,*)(?:"([^"]*)")?$/;
 const MISREAD_FORMAT = /\[\$-|a{3}|通用格式/i;
 const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?/gi;
 
-/** Old workbooks of a Mac count days from 1904. */
-interface DateSystem {
+interface BookSettings {
+  /** Old workbooks of a Mac count days from 1904. */
   date1904?: boolean | undefined;
+  /** Whether Excel is to calculate all formulas when it opens the workbook. Programs then store 0 as their results. */
+  uncalculated?: boolean;
 }
 
 interface SheetCell {
@@ -68,8 +71,11 @@ export interface Sheet {
  */
 export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string, complete = true): Promise<Sheet[]> {
   const { SheetNames, Sheets, Workbook } = await workbookOf(bytes, extension, complete);
+  // The library's types lack "CalcPr".
+  const { fullCalcOnLoad } = fieldsOf(fieldsOf(Workbook).CalcPr);
+  const settings = { ...Workbook?.WBProps, uncalculated: fullCalcOnLoad === '1' || fullCalcOnLoad === 'true' };
   return SheetNames.filter((_, index) => !Workbook?.Sheets?.[index]?.Hidden)
-    .map((name) => sheetOf(name, Sheets[name], Workbook?.WBProps))
+    .map((name) => sheetOf(name, Sheets[name], settings))
     .map((sheet) => ({ ...sheet, complete: sheet.complete && complete }));
 }
 
@@ -122,15 +128,15 @@ function withSeparatorLine(text: string, extension: string): string {
   return `sep=${separator}\n${text}`;
 }
 
-function sheetOf(name: string, sheet: WorkSheet = {}, dates: DateSystem = {}): Sheet {
+function sheetOf(name: string, sheet: WorkSheet = {}, settings: BookSettings = {}): Sheet {
   const data: (CellObject | undefined)[][] = sheet['!data'] ?? [];
   // The stated range often includes thousands of cells that are only formatted.
-  const lengths = Array.from(data, (row = []) => row.findLastIndex((cell) => cellOf(cell, dates).text !== '') + 1);
+  const lengths = Array.from(data, (row = []) => row.findLastIndex((cell) => cellOf(cell, settings).text !== '') + 1);
   const height = lengths.findLastIndex((length) => length > 0) + 1;
   const width = lengths.reduce((widest, length) => Math.max(widest, length), 0);
   const columns = Array.from({ length: Math.min(width, MAX_COLUMNS) }, (_, column) => utils.encode_col(column));
   const rows = Array.from({ length: Math.min(height, MAX_ROWS) }, (_, row) =>
-    columns.map((_, column) => cellOf(data[row]?.[column], dates)),
+    columns.map((_, column) => cellOf(data[row]?.[column], settings)),
   );
   for (const range of sheet['!merges'] ?? []) merge(rows, range);
   const isHidden = (line: { hidden?: boolean } | undefined) => line?.hidden === true;
@@ -141,11 +147,12 @@ function sheetOf(name: string, sheet: WorkSheet = {}, dates: DateSystem = {}): S
   return { name, columns, rows, hidden, complete: height <= MAX_ROWS && width <= MAX_COLUMNS };
 }
 
-function cellOf(cell: CellObject | undefined, dates: DateSystem): SheetCell {
+function cellOf(cell: CellObject | undefined, settings: BookSettings): SheetCell {
   if (!cell) return { text: '' };
   // A program that writes a formula may not have calculated it.
-  if (cell.t === 'z' || cell.v === undefined) return { text: cell.f ? `=${cell.f}` : '' };
-  const text = withInsertedPoint(cell) ?? withReadableFormat(cell, dates) ?? cell.w ?? String(cell.v);
+  const isCalculated = !(settings.uncalculated && cell.f && cell.v === 0);
+  if (cell.t === 'z' || cell.v === undefined || !isCalculated) return { text: cell.f ? `=${cell.f}` : '' };
+  const text = withInsertedPoint(cell) ?? withReadableFormat(cell, settings) ?? cell.w ?? String(cell.v);
   return { text, numeric: cell.t === 'n' || NUMBER.test(text) };
 }
 
@@ -157,18 +164,18 @@ function withInsertedPoint({ t, v, z }: CellObject): string | undefined {
   return (Number(v) / 10 ** decimals.length / 1000 ** thousands.length).toFixed(decimals.length) + unit;
 }
 
-function withReadableFormat({ t, v, z }: CellObject, dates: DateSystem): string | undefined {
+function withReadableFormat({ t, v, z }: CellObject, settings: BookSettings): string | undefined {
   const code = String(z);
   if (t !== 'n' || !MISREAD_FORMAT.test(code)) return undefined;
   const readable = code.replace(FORMAT_PARTS, (part) => {
     if (part.startsWith('[$-')) return '';
     if (part.startsWith('G/')) return 'General';
     if (!/^a/i.test(part)) return part;
-    const weekday = '日一二三四五六'[SSF.parse_date_code(v, dates)?.q] ?? '';
+    const weekday = '日一二三四五六'[SSF.parse_date_code(v, settings)?.q] ?? '';
     return part.length === 4 ? `"星期${weekday}"` : `"${weekday}"`;
   });
   try {
-    return SSF.format(readable, v, dates);
+    return SSF.format(readable, v, settings);
   } catch {
     // The format has another part that the library does not know. Then the cell shows its plain value.
     return undefined;

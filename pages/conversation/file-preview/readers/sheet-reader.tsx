@@ -30,12 +30,14 @@ export async function read(source: PreviewSource) {
   }).finally(() => worker.terminate());
   if ('reason' in data) throw new PreviewFailure(data.reason, { cause: data.cause });
   if (data.sheets.every(({ rows }) => rows.length === 0)) throw new PreviewFailure('blank');
-  return <WorkbookView sheets={data.sheets} />;
+  return <WorkbookView key="workbook" sheets={data.sheets} />;
 }
 
 function WorkbookView({ sheets }: { sheets: Sheet[] }) {
   const { t } = useTranslation();
-  const [shown, setShown] = useState(sheets.find(({ rows }) => rows.length > 0));
+  const firstFilled = sheets.find(({ rows }) => rows.length > 0);
+  const [shownName, setShownName] = useState(firstFilled?.name);
+  const shown = sheets.find(({ name }) => name === shownName) ?? firstFilled;
   return (
     <div className="flex h-full flex-col">
       {shown?.rows.length ? (
@@ -51,7 +53,7 @@ function WorkbookView({ sheets }: { sheets: Sheet[] }) {
               key={sheet.name}
               type="button"
               aria-pressed={sheet === shown}
-              onClick={() => setShown(sheet)}
+              onClick={() => setShownName(sheet.name)}
               className="h-7 shrink-0 rounded-6 px-2.5 text-ink-2 text-row transition-colors hover:bg-hover aria-pressed:bg-accent-soft aria-pressed:text-accent-ink"
             >
               {sheet.name}

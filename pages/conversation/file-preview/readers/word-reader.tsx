@@ -8,6 +8,7 @@ import type { PreviewSource } from '../preview-source.ts';
 
 const PX_PER_POINT = 96 / 72;
 const A4_WIDTH_POINTS = 595.3;
+const EMU_PER_POINT = 12_700;
 const STYLES = `${PAGED_STYLES}
   section.docx { margin: 0 auto 16px; background: ${colorOf('paper', false)}; }
   section.docx > article:not(:last-of-type) { margin-bottom: 0; }`;
@@ -25,6 +26,18 @@ const SYMBOLS: Record<string, Record<number, string>> = {
   Symbol: { 163: '≤', 176: '°', 177: '±', 179: '≥', 180: '×', 184: '÷', 185: '≠', 109: 'μ', 87: 'Ω' },
 };
 
+/** The accents of formulas as characters that stand alone. */
+const ACCENTS: Record<string, string> = {
+  '\u0302': '^',
+  '\u0303': '~',
+  '\u0304': '¯',
+  '\u0305': '¯',
+  '\u0307': '˙',
+  '\u0308': '¨',
+  '\u030C': 'ˇ',
+  '\u20D7': '→',
+};
+
 export async function read(source: PreviewSource) {
   const content = document.createElement('div');
   // With the option's default, the library begins a page with every section.
@@ -34,7 +47,7 @@ export async function read(source: PreviewSource) {
     renderAltChunks: false,
     ignoreLastRenderedPageBreak: false,
   };
-  const rewrite = (xml: string) => withWholeSections(withMovedTexts(xml));
+  const rewrite = (xml: string) => withWholeSections(withKnownFormulas(withObjects(withMovedTexts(xml))));
   const file = await uncompressedPackage(await source.bytes(), { 'word/document.xml': rewrite });
   await renderAsync(file, content, content, options);
 
@@ -47,7 +60,11 @@ export async function read(source: PreviewSource) {
   }
   for (const text of content.querySelectorAll<HTMLElement>('[style*="font-family"]')) replaceSymbols(text);
   for (const box of content.querySelectorAll('foreignObject')) liftTextBox(box);
-  for (const page of pages) page.style.width ||= `${A4_WIDTH_POINTS}pt`;
+  for (const page of pages) {
+    page.style.width ||= `${A4_WIDTH_POINTS}pt`;
+    // Some programs leave the margins to Word.
+    if (!page.style.paddingLeft) page.style.padding = '72pt';
+  }
   const width = Math.max(...pages.map((page) => Number.parseFloat(page.style.width))) * PX_PER_POINT;
   return (
     <ZoomArea width={width}>
@@ -59,6 +76,56 @@ export async function read(source: PreviewSource) {
 /** A text that was moved while changes were tracked. The library shows it neither at its old place nor at the new one. */
 function withMovedTexts(xml: string): string {
   return xml.replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins');
+}
+
+/**
+ * Writes the picture of an embedded object, such as a formula or a table of another program, as an ordinary one. The
+ * library leaves objects out. It reads names without their namespaces.
+ */
+function withObjects(xml: string): string {
+  return xml.replace(/<w:object[\s>].*?<\/w:object>/gs, (object) => {
+    const picture = /<v:imagedata[^>]*\sr:id="([^"]+)"/.exec(object)?.[1];
+    if (!picture) return object;
+    const [width, height] = ['width', 'height'].map((side) => {
+      const points = new RegExp(`[";]\\s*${side}:([\\d.]+)pt`).exec(object)?.[1];
+      return Math.round(Number(points ?? 0) * EMU_PER_POINT);
+    });
+    const size = width && height ? `<w:xfrm><w:ext cx="${width}" cy="${height}"/></w:xfrm>` : '';
+    const drawn = `<w:pic><w:blipFill><w:blip w:embed="${picture}"/></w:blipFill><w:spPr>${size}</w:spPr></w:pic>`;
+    return `<w:drawing><w:inline><w:graphic><w:graphicData>${drawn}</w:graphicData></w:graphic></w:inline></w:drawing>`;
+  });
+}
+
+/** Writes the parts of formulas that the library leaves out, such as a letter with an index and a power or an accent. */
+function withKnownFormulas(xml: string): string {
+  if (!xml.includes(':oMath')) return xml;
+  const body = new DOMParser().parseFromString(xml, 'application/xml');
+  const create = (like: Element, name: string, children: (Element | undefined)[], value?: string) => {
+    const element = body.createElementNS(like.namespaceURI, `m:${name}`);
+    if (value !== undefined) element.setAttributeNS(like.namespaceURI, 'm:val', value);
+    element.append(...children.filter((child) => child !== undefined));
+    return element;
+  };
+  // The innermost come first, so that each is complete when the one around it is written.
+  for (const part of [...body.querySelectorAll('sSubSup, acc, limUpp, borderBox')].reverse()) {
+    const child = (name: string) => [...part.children].find(({ localName }) => localName === name);
+    const base = child('e');
+    const above = (...symbol: Element[]) => create(part, 'groupChrPr', [create(part, 'vertJc', [], 'bot'), ...symbol]);
+    if (part.localName === 'sSubSup') {
+      const withIndex = create(part, 'e', [create(part, 'sSub', [base, child('sub')])]);
+      part.replaceWith(create(part, 'sSup', [withIndex, child('sup')]));
+    } else if (part.localName === 'acc') {
+      const symbol = child('accPr')?.querySelector(':scope > chr')?.getAttribute('m:val') ?? '\u0302';
+      const accent = create(part, 'chr', [], ACCENTS[symbol] ?? symbol);
+      part.replaceWith(create(part, 'groupChr', [above(accent), base]));
+    } else if (part.localName === 'limUpp') part.replaceWith(create(part, 'groupChr', [above(), base, child('lim')]));
+    else part.replaceWith(create(part, 'box', [base]));
+  }
+  // The library would write the parts of an index below each other.
+  for (const small of body.querySelectorAll('oMath :is(sub, sup, deg)')) {
+    if (small.childElementCount > 1) small.append(create(small, 'box', [...small.children]));
+  }
+  return new XMLSerializer().serializeToString(body);
 }
 
 /**

@@ -8,23 +8,31 @@ export type EntryTasks = ReturnType<typeof useEntryTasks>;
 export function useEntryTasks(onFailure: (message: string) => void = toast.error) {
   const [names, setNames] = useState<readonly string[]>([]);
   // A second click can come before the first one's state is drawn.
-  const running = useRef(new Set<string>());
+  const running = useRef(new Map<string, () => Promise<unknown>>());
 
   async function run(name: string, task: () => Promise<unknown>): Promise<void> {
     if (running.current.has(name)) return;
-    setNames([...running.current.add(name)]);
+    running.current.set(name, task);
+    setNames([...running.current.keys()]);
+    const isCurrent = () => running.current.get(name) === task;
     try {
       await task();
     } catch (error) {
-      onFailure(messageOf(error));
+      if (isCurrent()) onFailure(messageOf(error));
     } finally {
-      running.current.delete(name);
-      setNames([...running.current]);
+      if (isCurrent()) forget(name);
     }
+  }
+
+  function forget(name: string): void {
+    running.current.delete(name);
+    setNames([...running.current.keys()]);
   }
 
   return {
     start: (name: string, task: () => Promise<unknown>) => void run(name, task),
+    /** For an entry that was removed: the task still ends, but its failure is not reported. */
+    forget,
     runsFor: (name: string) => names.includes(name),
     anyRuns: names.length > 0,
   };

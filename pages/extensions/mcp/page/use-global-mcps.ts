@@ -116,6 +116,7 @@ export function useGlobalMcps(onAdded: () => void) {
 
   async function uninstall(name: string): Promise<void> {
     const answer = await dataOf(mcpClient.removeGlobalMcp({ name }), t('halden.mcp.uninstallFailed'));
+    connecting.forget(name);
     await reload();
     toast.success(t('halden.mcp.uninstalled'));
     if (answer) toast.warning(t('halden.mcp.feishu.loginLeft', { reason: answer.loginLeft }));

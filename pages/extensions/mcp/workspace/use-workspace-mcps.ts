@@ -51,6 +51,7 @@ export function useWorkspaceMcps() {
     try {
       const answer = await dataOf(mcpClient.removeWorkspaceMcp(workspacePath, name));
       if (!answer?.removed) throw new Error(t('halden.mcp.workspaceMcpMissing'));
+      reconnecting.forget(name);
       await client?.syncEngineConfig(workspaceId);
     } finally {
       await reload();

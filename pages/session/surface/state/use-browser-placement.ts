@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { FloatingBrowserProps } from '../../../side-panels/browser/floating-browser.tsx';
+import { focusPageAfter } from '../../../side-panels/browser/focus-shown-page.ts';
 import { hasPageUrl } from '../../../side-panels/model/browser/browser-address.ts';
 import {
   type Bounds,
@@ -49,6 +50,7 @@ export function useBrowserPlacement(panel: SidePanelState, browsing: Browsing, v
     onClickReturn() {
       panel.setTab('browser');
       panel.setOpen(true);
+      void focusPageAfter();
     },
     onClose: () => scope.sessionId && browsing.tracker.dismiss(scope.sessionId),
   };

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
+import type { OpenTarget } from '../../../shell/base/window-events.ts';
 import { focusPageAfter } from '../../../side-panels/browser/focus-shown-page.ts';
 import { useSidePanelTabs } from '../../../side-panels/panel/use-side-panel-tabs.ts';
 import type { Selection } from './use-selection.ts';
@@ -10,14 +11,15 @@ export type SidePanelControls = ReturnType<typeof useSidePanel>['controls'];
 /** The selection's side panel. Everything in the conversation that opens a file or a link ends here. */
 export function useSidePanel({ sessionId, workspaceId, workingDir }: Selection, visible: boolean) {
   const panel = useSidePanelTabs(sessionId, workspaceId || null, workingDir);
-  const { openFile, setFullscreen } = panel;
+  const { openFile, setFullscreen, toggle } = panel;
+  const open = (target: OpenTarget) => void focusPageAfter(openFile(target));
 
   useWindowEvent('artifact:focus', ({ path }) => path && panel.showArtifact(path));
   useWindowEvent('artifact:list', panel.openArtifactListPage);
   useWindowEvent('browser:open-url-in-tab', ({ url, ...target }) => {
     // The link was clicked in the chat mode, which opens it.
     if (!visible) return;
-    void focusPageAfter(openFile({ ...target, url: target.path ? undefined : url, workspaceRoot: workingDir }));
+    open({ ...target, url: target.path ? undefined : url, workspaceRoot: workingDir });
   });
   useEffect(() => {
     if (!visible) setFullscreen(false);
@@ -28,11 +30,14 @@ export function useSidePanel({ sessionId, workspaceId, workingDir }: Selection, 
     /** The part of the side panel that the session view needs. */
     controls: {
       open: panel.open,
-      toggle: panel.toggle,
-      onFileClick: useStableCallback((url: string, filename?: string, mime?: string) => {
-        void openFile({ url, filename, mime });
+      toggle: useStableCallback(() => {
+        toggle();
+        void focusPageAfter();
       }),
-      onOpenFile: useStableCallback((path: string) => void openFile({ path, workspaceRoot: workingDir })),
+      onFileClick: useStableCallback((url: string, filename?: string, mime?: string) => {
+        open({ url, filename, mime });
+      }),
+      onOpenFile: useStableCallback((path: string) => open({ path, workspaceRoot: workingDir })),
     },
   };
 }

@@ -21,7 +21,9 @@ export const automationTool = defineTool({
   isOffered: ({ parent }) => !parent,
   description:
     'Proposes a scheduled job, when the user wants something done later or regularly. The user sees a card and decides ' +
-    'there: nothing is scheduled by this call. Times are local times of this computer.',
+    'there: nothing is scheduled by this call. It cannot change or delete a job that the user has already created, and a ' +
+    'second job of the same name is refused: the user changes a job on the page "计划" ("Schedules" in English). ' +
+    'Times are local times of this computer.',
   input: z.object({
     name: z.string().trim().min(1).describe('A short name for the job'),
     instructions: z.string().trim().min(1).describe('The prompt of each run, which knows nothing of this conversation'),

@@ -25,11 +25,11 @@ export async function hasFocusLeft(): Promise<boolean> {
   return focused === null || (focused === document.body && !document.body.isContentEditable);
 }
 
-/** Waits until the beginning of the document's title is another than `known`. */
+/** Waits until the beginning of the document's title is another than `known`. Without one, its address is the title. */
 export function nextTitle(known: string): Promise<string> {
   return new Promise((resolve) => {
     const look = () => {
-      const title = document.title.slice(0, MAX_TITLE_LENGTH);
+      const title = (document.title || titleFromAddress()).slice(0, MAX_TITLE_LENGTH);
       if (title === known) return;
       changes.disconnect();
       resolve(title);
@@ -38,4 +38,18 @@ export function nextTitle(known: string): Promise<string> {
     changes.observe(document.head ?? document, { subtree: true, childList: true, characterData: true });
     look();
   });
+}
+
+/** As browsers name a picture, a PDF or the answer of an API. */
+function titleFromAddress(): string {
+  const { protocol, host, pathname } = location;
+  if (protocol === 'about:') return '';
+  if (protocol !== 'file:') return host + pathname;
+  const name = pathname.slice(pathname.lastIndexOf('/') + 1);
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    // The name is not in UTF-8.
+    return name;
+  }
 }

@@ -84,6 +84,7 @@ export const automations: Translated<typeof zh> = {
     create: 'Create plan',
     creating: 'Creating…',
     createFailed: 'The plan was not created. Please try again.',
+    nameTaken: 'A plan with this name exists. Change that one in Schedules, or choose another name here.',
     createdCompact: 'Created',
     pausedCompact: 'Paused',
     openCreated: 'View plan: {{name}}',

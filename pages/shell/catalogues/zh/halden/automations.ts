@@ -81,6 +81,7 @@ export const automations = {
     create: '创建计划',
     creating: '创建中…',
     createFailed: '没有创建成功，请再试一次',
+    nameTaken: '已有同名计划。可在计划页修改它，或在这里换个名称',
     createdCompact: '已创建',
     pausedCompact: '已暂停',
     openCreated: '查看计划：{{name}}',
