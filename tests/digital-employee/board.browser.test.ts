@@ -74,7 +74,7 @@ async function userWithBoard() {
 test('an item goes from new to completed, after a failed start and a failed regression', async () => {
   const { page, model, project, details, saveTask, reaches, offered, press, merge } = await userWithBoard();
   const released = join(project.folder, '..', 'released');
-  await saveTask('导出的报表缺少合计行', `test -e '${released}'`);
+  await saveTask('导出的报表缺少合计行'.repeat(50), `test -e '${released}'`);
   await reaches('新建');
   await expect.poll(offered).toEqual(['执行任务', '标记待处理', '取消任务']);
 
@@ -103,6 +103,8 @@ test('an item goes from new to completed, after a failed start and a failed regr
   await reaches('已完成');
   await press('验收交付');
   await details.getByText('交付已验收').waitFor();
+  // The long title leaves the whole dialog on the screen.
+  expect(await details.evaluate((dialog) => dialog.clientHeight < dialog.ownerDocument.body.clientHeight)).toBe(true);
 
   // Escape closes only the details.
   await page.keyboard.press('Escape');

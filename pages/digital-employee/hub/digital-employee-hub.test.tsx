@@ -154,6 +154,8 @@ test('Escape closes the form first, and a refused task keeps its texts', async (
   const key = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true });
   act(() => void document.body.dispatchEvent(key));
   expect([key.defaultPrevented, screen.queryByRole('form')]).toEqual([true, null]);
+  // The reason concerns only the closed form.
+  expect(screen.queryByText('当前数字员工仅支持本地工作区执行', { selector: 'p' })).toBeNull();
 });
 
 test('while the form is open, "new task" puts the focus into it and keeps its texts', async () => {

@@ -67,7 +67,10 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
       setDraft((before) => before ?? next);
     },
     change: (change: Partial<NewTaskDraft>) => setDraft((before) => before && { ...before, ...change }),
-    close: () => setDraft(null),
+    close() {
+      setDraft(null);
+      setError('');
+    },
     dismissError: () => setError(''),
     submitNewTask,
   };

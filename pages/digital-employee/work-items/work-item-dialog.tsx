@@ -25,8 +25,9 @@ export function WorkItemDialog(props: WorkItemDialogProps) {
   const { t } = useTranslation();
   return (
     <Dialog bare title={heading} width={width} onDismiss={onDismiss}>
-      <div className="@container">
-        <header className="flex items-start gap-4 px-6 pt-5 pb-4">
+      {/* A title of many lines leaves less height to the content. */}
+      <div className="@container flex max-h-[calc(100vh-32px)] flex-col">
+        <header className="flex shrink-0 items-start gap-4 px-6 pt-5 pb-4">
           <div className="min-w-0 flex-1 select-text wrap-anywhere">
             <h2 className="text-title">{heading}</h2>
             <p className={cn('text-ink-2', hasCloseButton ? 'text-ui' : 'text-row')}>{note}</p>

@@ -14,7 +14,7 @@ import { MessageSearchBar } from '../header/message-search-bar.tsx';
 import { SessionHeader } from '../header/session-header.tsx';
 import { SessionSidePanel } from '../header/session-side-panel.tsx';
 import { isRunningStatus } from '../model/runtime/message-model.ts';
-import { undeliveredReason } from '../model/surface/queue-hold.ts';
+import { deliveryProblem } from '../model/surface/queue-hold.ts';
 import { RequestDock } from '../requests/request-dock.tsx';
 import { takeUnansweredTexts } from '../requests/use-question-form.ts';
 import type { SessionRuntimeResult } from '../runtime/use-session-runtime.ts';
@@ -183,7 +183,7 @@ function useSessionPanel() {
 function useNotice(runtime: SessionRuntimeResult) {
   const { compactedHint, error, clearError, clearCompactedHint } = runtime;
   const { t } = useTranslation();
-  const reason = undeliveredReason(runtime);
+  const { text: problem, reason = '' } = deliveryProblem(runtime) ?? {};
   const dismiss = useStableCallback(() => {
     clearError();
     clearCompactedHint();
@@ -191,9 +191,9 @@ function useNotice(runtime: SessionRuntimeResult) {
   return {
     notice: useMemo(() => {
       if (compactedHint) return { type: 'info' as const, text: compactedHint };
-      const text = error || (reason && t('session.undelivered', { reason }));
+      const text = error || (problem && t(problem, { reason }));
       return text ? { type: 'error' as const, text } : undefined;
-    }, [compactedHint, error, reason, t]),
+    }, [compactedHint, error, problem, reason, t]),
     // A failed delivery is shown until the next run.
     onDismissNotice: compactedHint || error ? dismiss : undefined,
   };

@@ -2,7 +2,11 @@ import type { CapabilityLearning } from '@velmor/shared/digital-employee/capabil
 import type { EmployeeContextSnapshot } from '@velmor/shared/digital-employee/employee-context';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { trimmedText } from '../../core/base/json-texts.ts';
-import { deliveryModeInstruction, deliveryTemplateInstructions } from '../project/delivery-templates.ts';
+import {
+  currentDeliveryMode,
+  deliveryModeInstruction,
+  deliveryTemplateInstructions,
+} from '../project/delivery-templates.ts';
 import type { SkillSnapshots } from '../skills/skill-snapshots.ts';
 import type { EmployeeContexts } from './employee-context.ts';
 import { learningPromptBlock } from './experience-skill.ts';
@@ -38,6 +42,7 @@ export class ExecutionPrompts {
   buildWorkItemPrompt(item: WorkItem, learnings: CapabilityLearning[]): string {
     const { id, type, sourceKey, title, description, executionNumber, sourceBranch, targetBranch, reopenReason } = item;
     const context = this.contexts.workItemEmployeeContext(item);
+    const mode = currentDeliveryMode(item);
     const lines = [
       `你正在处理数字员工任务 ${id}。`,
       this.employeeBlock(context),
@@ -51,8 +56,8 @@ export class ExecutionPrompts {
       feedbackLogBlock(item),
       learningPromptBlock(learnings, this.snapshots),
       integrationContextBlock(item),
-      deliveryModeInstruction(item.deliveryMode, item.detail.executionMode),
-      deliveryTemplateInstructions(type, item.deliveryMode, item.detail.executionMode),
+      deliveryModeInstruction(mode, item.detail.executionMode),
+      deliveryTemplateInstructions(type, mode, item.detail.executionMode),
       `在${workPlaceOf(context)}执行。最终摘要遵循上述交付模板；如产生已验证的新经验，使用“可复用能力”标题及 [技能]、[工作流] 或 [工具] 标签，未产生则写“无”。`,
       // The prompt would otherwise make Chinese the language of the answer.
       !/\p{Script=Han}/u.test(`${title}${description ?? ''}`) && REPORT_IN_OTHER_LANGUAGE,

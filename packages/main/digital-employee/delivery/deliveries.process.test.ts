@@ -1,6 +1,7 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
@@ -15,11 +16,11 @@ const SESSION = 'ses_1';
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';
 
 /** An item that runs in its own worktree, and all that delivers it. */
-async function runningItem(title = 'A') {
+async function runningItem(title = 'A', deliveryMode?: DeliveryMode) {
   const { folder, bare, git } = repositoryWithOrigin('gitlab.test');
   const requests = await hostedRequests(bare);
   const { store, contexts } = emptyStore();
-  const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title };
+  const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title, deliveryMode };
   const { id } = store.create(input);
   store.createExecution(id, { targetBranch: 'main' });
   writeFileSync(join(folder, 'a.txt'), 'none');
@@ -113,6 +114,14 @@ test('a correction that is reported in one sentence leaves the delivery complete
     sections: { problem: 'a', rootCause: 'b', solution: 'c', testResult: 'd' },
     acceptance: { missingSections: [] },
   });
+});
+
+test('the changes that the user asks for after the report of a research task are delivered', async () => {
+  const { write, run } = await runningItem('A', 'RESEARCH');
+  expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED' });
+  expect(await run('An answer to a question')).toMatchObject({ status: 'COMPLETED' });
+  write('fix');
+  expect(await run('Done as suggested.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
 });
 
 test('a reopened item delivers what its branch already had, unless the target branch has it', async () => {

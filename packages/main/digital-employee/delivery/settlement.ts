@@ -19,7 +19,7 @@ import {
   UndeliverableError,
 } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { classifyDelivery } from '../project/delivery-templates.ts';
+import { classifyDelivery, currentDeliveryMode } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { fetchBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
@@ -130,8 +130,8 @@ export class Settlement {
     await forgetBranches(worktreePath);
     if (!commit) throw new Error('任务 Worktree 没有有效提交');
 
-    const { deliveryMode, detail } = item;
-    const { baseCommitSha: baseCommit } = detail;
+    const deliveryMode = currentDeliveryMode(item);
+    const { baseCommitSha: baseCommit } = item.detail;
     const isLeftOver = clean && commit === baseCommit && (await isUndelivered(item, worktreePath, commit));
     const delivery = isLeftOver
       ? ({ kind: 'CODE' } as const)
@@ -180,8 +180,9 @@ export class Settlement {
     if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
     const { status } = this.current(item);
     store.transaction(() => {
+      const deliveryMode = currentDeliveryMode(item);
       // While a request is tried again, the reason of the last failure stays readable.
-      store.update(item.id, { latestCommitSha: commit, ...(status === 'SETTLING' && { error: null }) });
+      store.update(item.id, { latestCommitSha: commit, deliveryMode, ...(status === 'SETTLING' && { error: null }) });
       store.setStatus(item.id, 'MR_PENDING', 'system', outcome.sessionId, { reason: 'commit verified', commit });
       this.storeRecord(item.id, 'INCOMPLETE', outcome, commit);
     });

@@ -112,6 +112,19 @@ test('a worktree that was deleted by hand comes back on its branch, and those of
   expect((await readWorktreeStatus(elsewhere)).clean).toBe(true);
 });
 
+test('after the project was cloned anew, a pushed branch goes on where it was', async () => {
+  const first = cloned();
+  const { path, branch } = await createWorkItemWorktree(first, 'a1', 'A');
+  const pushed = commit(path, 'by the agent');
+  git(path, 'push', '--quiet', 'origin', branch);
+  const second = join(testFolder(), 'clone');
+  git(first, 'clone', '--quiet', git(first, 'remote', 'get-url', 'origin'), second);
+  expect(await readWorktreeStatus((await createWorkItemWorktree(second, 'a1', 'A')).path)).toMatchObject({
+    branch,
+    commit: pushed,
+  });
+});
+
 test('a worktree whose creation was cut off is created again', async () => {
   const repo = repository();
   const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');

@@ -131,7 +131,11 @@ export async function createWorkItemWorktree(
       await addWorktree(repo, path, [path, branch], LIMITS);
     } else {
       sourceBranch ||= (await listGitBranches(repo)).defaultBranch;
-      const source = options.staysLocal && !sourceBranch ? 'HEAD' : await sourceRef(repo, sourceBranch);
+      // A project that was cloned anew has the work of its employees only on their pushed branches.
+      let source = ORIGIN_BRANCHES + branch;
+      if (!(await hasRef(repo, source))) {
+        source = options.staysLocal && !sourceBranch ? 'HEAD' : await sourceRef(repo, sourceBranch);
+      }
       try {
         // Tracking the source, a plain "git push" of the agent could go straight to it.
         await addWorktree(repo, path, ['--no-track', '-b', branch, path, source], LIMITS);

@@ -214,7 +214,10 @@ test('an item whose worktree was deleted goes on in a new one, and keeps its ope
   await at.start(id);
   const { worktreePath, rootSessionId, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
   const sessionId = rootSessionId ?? '';
-  await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId: at.workspaceId, sessionId });
+  rmSync(worktreePath ?? '', { recursive: true });
+  const followUp = { workspaceId: at.workspaceId, sessionId };
+  expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject({ code: 0 });
+  expect(existsSync(join(worktreePath ?? '', 'one.txt'))).toBe(true);
   await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
   rmSync(worktreePath ?? '', { recursive: true });
 

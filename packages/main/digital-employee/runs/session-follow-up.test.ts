@@ -34,7 +34,10 @@ function followUpsOf(...way: WorkItemStatus[]) {
       captureCapabilityLearning,
     },
     log: { info() {}, warn() {}, error() {}, debug() {} },
-    preparation: { requireAssignment: () => item.store.employees.requireAssignment('software-bug-fixer', 'ws') },
+    preparation: {
+      requireAssignment: () => item.store.employees.requireAssignment('software-bug-fixer', 'ws'),
+      createWorktree: vi.fn(),
+    },
   });
   return {
     ...item,

@@ -40,7 +40,7 @@ interface Needs {
     CapabilityLearnings,
     'applicableLearnings' | 'recordLearningReferences' | 'learningPromptBlock' | 'captureCapabilityLearning'
   >;
-  preparation: Pick<RunPreparation, 'requireAssignment'>;
+  preparation: Pick<RunPreparation, 'requireAssignment' | 'createWorktree'>;
   log: Logger;
 }
 
@@ -88,6 +88,7 @@ export class SessionFollowUps {
     if (!found.isCurrentExecution) {
       throw new Error('这是该任务的历史执行会话，仅支持查看；请打开当前执行会话继续处理');
     }
+    await this.restoreWorktree(found);
     await assertPlace(found);
     this.requireAssignment(found);
     if (ENDED.includes(found.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
@@ -110,6 +111,13 @@ export class SessionFollowUps {
       store.update(id, { error: message });
       return store.setStatus(id, 'BLOCKED', 'system', sessionId, { reason: 'follow_up_dispatch_failed', message });
     });
+  }
+
+  /** While an item is in review, nothing but a prompt can restore a worktree that the user has deleted by hand. */
+  private async restoreWorktree(item: WorkItem): Promise<void> {
+    const { status, worktreePath, workspacePathSnapshot } = item;
+    if (status !== 'REVIEW_REQUIRED' || !worktreePath || existsSync(worktreePath)) return;
+    if (existsSync(workspacePathSnapshot ?? '')) await this.needs.preparation.createWorktree(item);
   }
 
   /**

@@ -35,11 +35,14 @@ export function hasFailedRun({ session, messages }: Pick<RuntimeState, 'session'
   return messages.slice(prompt + 1).some(({ parts }) => parts.some(isCard));
 }
 
-/** Why the work of a digital employee's completed run has not arrived. The conversation itself shows why a run failed. */
-export function undeliveredReason(
-  state: Pick<RuntimeState, 'session' | 'messages' | 'digitalEmployeeWorkItem'>,
-): string | null {
+/**
+ * What holds up the task of a digital employee after a completed run. The conversation itself shows why a run failed.
+ * The text depends on whether the work has arrived: the check after the merge may have failed.
+ */
+export function deliveryProblem(state: Pick<RuntimeState, 'session' | 'messages' | 'digitalEmployeeWorkItem'>) {
   const item = state.digitalEmployeeWorkItem;
-  if (!item?.isCurrentExecution || !UNDELIVERED.includes(item.status) || hasFailedRun(state)) return null;
-  return item.error;
+  if (!item?.error || !item.isCurrentExecution || !UNDELIVERED.includes(item.status) || hasFailedRun(state))
+    return null;
+  const isMerged = item.status === 'BLOCKED' && item.mrStatus === 'merged';
+  return { text: isMerged ? 'session.mergedButBlocked' : 'session.undelivered', reason: item.error } as const;
 }

@@ -3,7 +3,7 @@ import { formatMcpMarker } from '@velmor/shared/mcp-marker';
 import { expect, test } from 'vitest';
 import type { SessionMessage } from '../runtime/message-model.ts';
 import type { SessionWorkItem } from '../runtime/runtime-state.ts';
-import { undeliveredReason } from './queue-hold.ts';
+import { deliveryProblem } from './queue-hold.ts';
 import { userQuestionsOf } from './user-questions.ts';
 
 function message(text: string) {
@@ -27,12 +27,14 @@ test('the user’s questions are listed without markers and skill mentions', () 
 });
 
 test.each([
-  ['BLOCKED', 'No origin'],
+  ['BLOCKED', null, 'session.undelivered'],
   // The delivery is tried again, but it may need the user.
-  ['MR_PENDING', 'No origin'],
+  ['MR_PENDING', null, 'session.undelivered'],
   // Only reading the request has failed.
-  ['REVIEW_REQUIRED', null],
-])('the session of an item in %s with an error shows %s', (status, reason) => {
-  const item = { status, error: 'No origin', isCurrentExecution: true } as SessionWorkItem;
-  expect(undeliveredReason({ session: null, messages: [], digitalEmployeeWorkItem: item })).toBe(reason);
+  ['REVIEW_REQUIRED', 'open', undefined],
+  // The check after the merge has failed.
+  ['BLOCKED', 'merged', 'session.mergedButBlocked'],
+])('the session of an item in %s with an error and the request %s shows %s', (status, mrStatus, text) => {
+  const item = { status, mrStatus, error: 'No origin', isCurrentExecution: true } as SessionWorkItem;
+  expect(deliveryProblem({ session: null, messages: [], digitalEmployeeWorkItem: item })?.text).toBe(text);
 });

@@ -15,6 +15,7 @@ export const session: Translated<typeof zh> = {
   queueWaitsForDelivery: 'The digital employee is delivering its work. The queue is sent afterwards',
   queueTaskEnded: 'This task has ended and takes no more messages. Create a follow-up task for further changes',
   undelivered: 'This work has not been delivered yet: {{reason}}',
+  mergedButBlocked: 'The merge request is merged, but the task is not finished: {{reason}}',
   pastExecution:
     'This session belongs to an earlier execution of the task and is read-only. Open the current execution to continue',
   inputPlaceholder: 'Describe your task!',

@@ -10,6 +10,7 @@ export const session = {
   queueWaitsForDelivery: '数字员工正在交付，完成后自动发送',
   queueTaskEnded: '该数字员工任务已经结束，不再接收消息；继续修改请创建后续任务',
   undelivered: '本次成果尚未交付：{{reason}}',
+  mergedButBlocked: 'MR 已合并，但任务尚未完成：{{reason}}',
   pastExecution: '这是该任务的历史执行会话，仅支持查看；请打开当前执行会话继续处理',
   inputPlaceholder: '开始一个任务吧!',
   searchMessages: '搜索消息...',
