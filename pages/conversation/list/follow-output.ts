@@ -42,8 +42,9 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     const onScroll = () => {
       // The scroll event of our own scrolling comes a frame later, when the content may have grown again.
       if (container.scrollTop === heldPosition || place.isRestored || place.isResized || place.isCutShort) return;
-      // The browser has moved the list because a picture above has loaded. The observer then scrolls to the end again.
-      if (state.holdsEnd && state.follows && place.hasNewContent && !isScrollingIntoView(container)) return;
+      // Not the user but the browser has moved the list, because the content above has another height. The observer
+      // follows next.
+      if (state.followsText && state.follows && place.hasNewContent && !isScrollingIntoView(container)) return;
       heldPosition = undefined;
       place.remember();
       state.follows = measure();
