@@ -208,7 +208,9 @@ export function parseChatList(questions: ChatQuestion[]): ParsedEntry[] {
     const { itemId, status, questionType = 0, conversationId = 0, model = '' } = item;
     const entry = { status, questionType, conversationId, itemId, model };
     const question = { ...entry, role: 'user' as const, searchResultList: [], outline: '' };
-    const asked: ParsedEntry = { ...question, list: partsOfWholeText(textOf(item)) };
+    // Not split: a question may contain a prompt with tags like those of the tools, and is shown as it was written.
+    const written: ChatPart = { type: 'text', name: '', params: {}, content: textOf(item), partial: false };
+    const asked: ParsedEntry = { ...question, list: [written] };
     if (index === questions.length - 1 && status === 0) return [asked];
     const list = partsOfWholeText(item.answer ?? '');
     const [first] = list;
