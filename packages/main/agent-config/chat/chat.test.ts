@@ -59,9 +59,16 @@ test('sends each update of a short answer, but of a long one only what the chann
   vi.useRealTimers();
 });
 
-test('shows a question as it was written, also with the tags that mark tool calls in an answer', () => {
+test('shows a question as it was written, also with the tags that mark the choices and tool calls of a conversation', () => {
   const question = 'Improve:\n  <thinking>{{plan}}</thinking>\n  <answer></answer>';
-  const [asked, answered] = parseChatList([{ itemId: 1, status: 1, question, answer: '<think>Hm</think>Done' }]);
+  const [asked, answered, choice] = parseChatList([
+    { itemId: 1, status: 1, question, answer: '<think>Hm</think>Done' },
+    { itemId: 2, status: 1, question: '<answer>Red</answer>' },
+  ]);
   expect(asked?.list).toEqual([text(question)]);
-  expect(answered?.list.map(({ name }) => name)).toEqual(['', 'think', '']);
+  const names = [answered, choice].map((entry) => entry?.list.map(({ name }) => name));
+  expect(names).toEqual([
+    ['', 'think', ''],
+    ['', 'answer'],
+  ]);
 });
