@@ -36,6 +36,14 @@ const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r>
   <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
   <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r><w:r><w:t>同意</w:t></w:r></w:p>`;
 
+const textRun = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+const TICK_BOX = `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>
+  </w:ffData></w:fldChar></w:r><w:r><w:instrText>FORMCHECKBOX</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+/** The texts of a paragraph that do not stand in it as such. */
+const CAPTION = `<w:p>${textRun('表')}<w:fldSimple w:instr=" SEQ 表 \\* ARABIC ">${textRun('7')}</w:fldSimple>
+  <w:r><w:t>：010</w:t><w:noBreakHyphen/><w:t>8888</w:t></w:r><w:r><w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr>
+  <w:rt>${textRun('hé')}</w:rt><w:rubyBase>${textRun('和')}</w:rubyBase></w:ruby></w:r>${TICK_BOX}${textRun('是')}</w:p>`;
+
 const mathText = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
 const WORD_FORMULA = `<w:p><m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:sSubSup>
   <m:e>${mathText('x')}</m:e><m:sub>${mathText('i')}</m:sub><m:sup>${mathText('2')}</m:sup></m:sSubSup>
@@ -70,13 +78,14 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const added = TEXT_BOX + REVISED + WORD_FORMULA + OBJECT;
+  const added = TEXT_BOX + REVISED + CAPTION + WORD_FORMULA + OBJECT;
   const withAdded = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${added}`) };
   await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
   expect(await frame.getByText('移动的条款').count()).toBe(1);
   await frame.getByText('☑同意').waitFor();
+  await frame.getByText('表7：010\u20118888和(hé)☒是').waitFor();
   expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→');
   expect(await frame.locator('img').count()).toBe(2);
   await isDrawn(frame.locator('img').first());

@@ -47,8 +47,11 @@ export async function read(source: PreviewSource) {
     renderAltChunks: false,
     ignoreLastRenderedPageBreak: false,
   };
-  const rewrite = (xml: string) => withWholeSections(withKnownFormulas(withObjects(withMovedTexts(xml))));
-  const file = await uncompressedPackage(await source.bytes(), { 'word/document.xml': rewrite });
+  const rewrite = (xml: string) => withWholeSections(withKnownFormulas(withObjects(withAllTexts(xml))));
+  const file = await uncompressedPackage(await source.bytes(), {
+    'word/document.xml': rewrite,
+    'word/footnotes.xml': withAllTexts,
+  });
   await renderAsync(file, content, content, options);
 
   const pages = [...content.querySelectorAll<HTMLElement>('section.docx')];
@@ -73,9 +76,24 @@ export async function read(source: PreviewSource) {
   );
 }
 
-/** A text that was moved while changes were tracked. The library shows it neither at its old place nor at the new one. */
-function withMovedTexts(xml: string): string {
-  return xml.replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins');
+/**
+ * Writes as ordinary text what the library leaves out: text that was moved while changes were tracked, simple fields
+ * such as the number of a caption, hyphens that do not end a line, characters with their pronunciation, and tick boxes.
+ */
+function withAllTexts(xml: string): string {
+  return xml
+    .replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins')
+    .replace(/<w:fldSimple(?:\s+[\w:]+="[^"]*")*\s*\/?>|<\/w:fldSimple>/g, '')
+    .replace(/<w:noBreakHyphen\s*\/>/g, '<w:t>\u2011</w:t>')
+    .replace(/<w:ruby>.*?<\/w:ruby>/gs, (ruby) => {
+      const [pronunciation, characters] = ruby.split('<w:rubyBase>').map((part) => part.replace(/<[^>]*>/g, '').trim());
+      return `<w:t>${characters}(${pronunciation})</w:t>`;
+    })
+    .replace(/<w:checkBox>(.*?)<\/w:checkBox>.*?<\/w:r>/gs, (run, state: string) => {
+      const [, value = '1'] = /<w:checked(?: w:val="(\w+)")?/.exec(state) ??
+        /<w:default w:val="(\w+)"/.exec(state) ?? ['', '0'];
+      return `${run}<w:r><w:t>${/^(1|true|on)$/.test(value) ? '☒' : '☐'}</w:t></w:r>`;
+    });
 }
 
 /**
