@@ -19,7 +19,7 @@ const FORMULA = `<mc:AlternateContent><mc:Choice Requires="a14"/><mc:Fallback><p
   <p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm>
   <a:blipFill><a:blip r:embed="rId1"/><a:stretch/></a:blipFill></p:spPr></p:sp></mc:Fallback></mc:AlternateContent>`;
 const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="ftr" idx="11"/></p:nvPr></p:nvSpPr>
-  <p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>内部资料</a:t></a:r></a:p></p:txBody></p:sp>`;
+  <p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>内部资料</a:t></a:r><a:fld id="{0}" type="slidenum"><a:rPr lang="zh-CN"/><a:t>第7页</a:t></a:fld></a:p></p:txBody></p:sp>`;
 const DECISION = `<p:sp><p:nvSpPr><p:cNvPr id="52" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>
   <a:off x="0" y="900000"/><a:ext cx="900000" cy="900000"/></a:xfrm><a:prstGeom prst="flowChartDecision"><a:avLst/>
   </a:prstGeom><a:solidFill><a:srgbClr val="123456"/></a:solidFill></p:spPr><p:txBody><a:bodyPr/><a:p/></p:txBody></p:sp>`;
@@ -181,6 +181,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   const background = frame.locator('[style*="background-image"]');
   expect(await background.getAttribute('style')).toContain('background-size: 100% 125%');
   expect(await frame.locator('svg [fill="rgba(18,52,86,1)"]').count()).toBe(1);
+  await frame.getByText('第7页').waitFor();
   const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y;
   expect(await topOf('内部资料')).toBeGreaterThan((await topOf('华南与西南改善')) ?? Number.NaN);
   const withDates = (xml: string) =>

@@ -101,6 +101,8 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     return found;
   }
   for (const path of slidePaths.filter((each) => parts[each])) {
+    // The library draws no fields, such as the number of the slide and the date.
+    rewrite(path, (xml) => xml.replace(/<a:fld(?:\s+\w+="[^"]*")*\s*>/g, '<a:r>').replaceAll('</a:fld>', '</a:r>'));
     const slide = documentOf(path);
     // The library draws neither of the two versions of such a shape. A text with formulas is one.
     const versions = [...slide.querySelectorAll('spTree AlternateContent')];
