@@ -96,14 +96,14 @@ it('types into the composer after a project was created or chosen', async () => 
   // The next dialog opens before the composer has got the focus.
   await sidebar.root.getByRole('button', { name: '新建任务区' }).click();
   await page.keyboard.type('First');
-  await page.evaluate(() => {
-    const opener = document.querySelector<HTMLElement>('[aria-label="新建任务区"], [title="新建任务区"]');
-    new MutationObserver((_, observer) => {
+  await page.evaluate(`
+    const opener = document.querySelector('[aria-label="新建任务区"], [title="新建任务区"]');
+    new MutationObserver((changes, observer) => {
       if (document.querySelector('[role=dialog]')) return;
       observer.disconnect();
-      opener?.click();
+      opener.click();
     }).observe(document.body, { childList: true });
-  });
+  `);
   await page.keyboard.press('Enter');
   const name = sidebar.dialog.getByRole('textbox');
   await expect.poll(() => name.inputValue()).toBe('');
