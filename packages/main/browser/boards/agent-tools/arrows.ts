@@ -29,9 +29,9 @@ export function pathOf({ x, y, points }: CanvasElement): Point[] {
 export function routeArrow(board: BoardDocument, arrow: CanvasElement, path: Point[]) {
   const ends = endsOf(arrow);
   const [from, to] = [findElement(board, ends.from), findElement(board, ends.to)];
-  const corners = path.slice(1, -1);
   const start = from ? centreOf(from) : (path[0] ?? arrow);
   const end = to ? centreOf(to) : (path.at(-1) ?? arrow);
+  const corners = arrow.elbowed ? elbowsBetween(start, end, from, to) : path.slice(1, -1);
   const first = from ? onOutline(from, corners[0] ?? end) : start;
   const last = to ? onOutline(to, corners.at(-1) ?? start) : end;
   const routed = [first, ...corners, last];
@@ -45,7 +45,26 @@ export function routeArrow(board: BoardDocument, arrow: CanvasElement, path: Poi
     width: extent('x'),
     height: extent('y'),
     points: routed.map(({ x, y }) => [x - first.x, y - first.y]),
+    // The user may have fixed segments of the old path.
+    ...(arrow.elbowed && { fixedSegments: null, startIsSpecial: null, endIsSpecial: null }),
   };
+}
+
+/** The canvas finds a better path when the user next moves an end. It draws whatever is stored until then. */
+function elbowsBetween(start: Point, end: Point, from?: Size, to?: Size): Point[] {
+  const gapX = Math.abs(end.x - start.x) - ((from?.width ?? 0) + (to?.width ?? 0)) / 2;
+  const gapY = Math.abs(end.y - start.y) - ((from?.height ?? 0) + (to?.height ?? 0)) / 2;
+  if (start.x === end.x || start.y === end.y) return [];
+  const [x, y] = [(start.x + end.x) / 2, (start.y + end.y) / 2];
+  return gapX > gapY
+    ? [
+        { x, y: start.y },
+        { x, y: end.y },
+      ]
+    : [
+        { x: start.x, y },
+        { x: end.x, y },
+      ];
 }
 
 /** Where the canvas draws an arrow's label: on the middle corner, or halfway along the middle segment. */
