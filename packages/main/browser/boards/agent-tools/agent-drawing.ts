@@ -105,7 +105,7 @@ function reattach(board: BoardDocument, arrow: CanvasElement): void {
 
 /**
  * The canvas moves a frame together with the elements that name it, and cuts these off at its border. An element that
- * the user has drawn across the border stays with its frame.
+ * the user has drawn across the border stays with its frame, but an arrow that leads out of a page must be seen whole.
  */
 function assignToPages(board: BoardDocument): void {
   const live = liveElements(board);
@@ -113,8 +113,10 @@ function assignToPages(board: BoardDocument): void {
   const byId = new Map(live.map((element) => [element.id, element]));
   for (const element of live) {
     if (element.type === 'frame') continue;
-    const box = boxOf(byId.get(element.containerId ?? '') ?? element);
-    const current = frames.find(({ id }) => id === element.frameId);
+    const owner = byId.get(element.containerId ?? '') ?? element;
+    const box = boxOf(owner);
+    const isAttached = Object.values(endsOf(owner)).some(Boolean);
+    const current = isAttached ? undefined : frames.find(({ id }) => id === element.frameId);
     const frame = current && intersects(current, box) ? current : frames.findLast((each) => holds(each, box));
     const frameId = frame?.id ?? null;
     if (frameId !== (element.frameId ?? null)) patchElement(element, { frameId });

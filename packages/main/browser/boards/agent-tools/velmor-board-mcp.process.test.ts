@@ -97,6 +97,11 @@ test('a page holds what lies inside it and takes that along, and elbow arrows ke
     ],
   });
 
+  await draw({ ...arrow, id: 'inner', from: 'bar', to: 'in' });
+  expect(await frames('inner', 'inner_label')).toEqual(['frame_home', 'frame_home']);
+  await draw({ type: 'update_element', id: 'in', patch: { x: 300 } });
+  expect(await frames('inner', 'inner_label', 'in')).toEqual([null, null, null]);
+
   await draw({ type: 'delete_element', id: 'frame_home' });
   expect(await frames('bar', 'in', 'in_label')).toEqual([null, null, null]);
 });
