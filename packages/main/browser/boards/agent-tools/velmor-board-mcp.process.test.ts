@@ -81,19 +81,24 @@ test('a page holds what lies inside it and takes that along, and elbow arrows ke
   ]);
 
   const stored = await readBoardFile(join(folder, path));
-  for (const each of stored.canvas.document.elements) if (each.id === 'ab') each.elbowed = true;
+  const drawnByUser = {
+    elbowed: true,
+    startBinding: { elementId: 'in', fixedPoint: [0.5, 1] },
+    endBinding: { elementId: 'out', fixedPoint: [0.5, 1] },
+  };
+  for (const each of stored.canvas.document.elements) if (each.id === 'ab') Object.assign(each, drawnByUser);
   writeFiles(folder, { [path]: JSON.stringify(stored) });
   await draw({ type: 'update_element', id: 'frame_home', patch: { x: -300, y: 100 } });
   expect(await element('in')).toMatchObject({ x: -200, y: 400 });
   expect(await element('in_label')).toMatchObject({ frameId: 'frame_home', y: 428.8 });
   expect(await element('ab')).toMatchObject({
-    x: -14,
-    y: 440,
+    x: -110,
+    y: 480,
     points: [
       [0, 0],
-      [304, 0],
-      [304, -400],
-      [608, -400],
+      [0, 24],
+      [800, 24],
+      [800, -400],
     ],
   });
 
