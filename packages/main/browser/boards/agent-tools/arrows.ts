@@ -78,10 +78,10 @@ function elbowRoute(arrow: CanvasElement, path: Point[], from?: CanvasElement, t
 function elbowEnd(binding: unknown, element?: CanvasElement): ElbowEnd | undefined {
   const { fixedPoint } = fieldsOf(binding);
   if (!element || !Array.isArray(fixedPoint)) return undefined;
-  const [u, v] = fixedPoint.map(Number);
+  const [u = 0.5, v = 0.5] = fixedPoint.map(Number);
   const at = { x: element.x + u * element.width, y: element.y + v * element.height };
   const axis = Math.abs(u - 0.5) > Math.abs(v - 0.5) ? 'x' : 'y';
-  return { at, axis, sign: Math.sign((axis === 'x' ? u : v) - 0.5) };
+  return { at, axis, sign: (axis === 'x' ? u : v) < 0.5 ? -1 : 1 };
 }
 
 function facing(at: Point, other?: ElbowEnd): ElbowEnd {
