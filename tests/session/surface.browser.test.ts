@@ -178,4 +178,6 @@ it('answers a sub-agent\'s requests in the session that called it, and remembers
   await view.sessionRow('Helper').click();
   await view.says('Answer: Both files');
   expect(await view.editor.count()).toBe(0);
+  // It would write the prompt into the composer that is missing here.
+  expect(await view.button('重新发送').count()).toBe(0);
 });
