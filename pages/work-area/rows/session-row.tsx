@@ -8,6 +8,8 @@ import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shel
 import { questionIn, useHalden } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
+import { forksBelow, type SessionTree } from '../model/session-tree.ts';
+import { AggregateLight } from './aggregate-light.tsx';
 import type { RowActions } from './row-actions.ts';
 import { StatusLight } from './status-light.tsx';
 
@@ -20,6 +22,7 @@ interface SessionRowProps {
   depth: number;
   /** Undefined for a session without children. */
   expanded: boolean | undefined;
+  tree: SessionTree;
   selected: boolean;
   /** Whether the workspace allows another pin. */
   canPin: boolean;
@@ -32,7 +35,7 @@ interface SessionRowProps {
  * Reads its own state and its own open questions from the stores, so that a change of one session renders only its row.
  */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { workspaceId, session, depth, expanded, selected, actions, onToggle } = props;
+  const { workspaceId, session, depth, expanded, tree, selected, actions, onToggle } = props;
   const { t } = useTranslation();
   const light = useActivity(({ sessionStatusById }) => sessionStatusById.get(session.id));
   const questionCount = useHalden((halden) => questionIn(halden, session.id)?.questions.length);
@@ -58,6 +61,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         <RowTitle>{title}</RowTitle>
       </RowButton>
       {selected && <SessionControls {...props} running={light === 'running'} />}
+      {/* Opening the original hides its forks, also while one waits for the user. */}
+      {expanded === false && <AggregateLight sessions={forksBelow(session.id, tree)} className="mx-1.5" />}
       {expanded !== undefined && (
         <IconButton
           size={24}
