@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
@@ -26,6 +26,7 @@ const LISTING = {
   skills: [],
   limits: { skillsPerEmployee: 30 },
 };
+const NO_REQUESTS = { questionBySessionId: {}, permissionBySessionId: {}, workspaceGroups: [] };
 const ITEM = { id: 'i1', workspaceId: 'ws_web', employeeId: 'e1', title: 'Blank page', status: 'NEW', detail: {} };
 
 function showHub(handlers: Parameters<typeof installTestHost>[0] = {}, client: object | null = null) {
@@ -35,7 +36,7 @@ function showHub(handlers: Parameters<typeof installTestHost>[0] = {}, client: o
     'digitalEmployee:createWorkItem': () => success({ item: ITEM }),
     ...handlers,
   });
-  const halden = createStore(() => ({ workspaces: WORKSPACES, client }) as unknown as HaldenValue);
+  const halden = createStore(() => ({ workspaces: WORKSPACES, client, ...NO_REQUESTS }) as unknown as HaldenValue);
   const onGotoSession = vi.fn();
   render(
     <KitProvider>
@@ -131,6 +132,19 @@ test.each([
   if (shown) await waitFor(() => expect(onGotoSession).toHaveBeenCalled());
   else await screen.findByText('该历史会话已被清理，运行记录仍会保留');
   expect(onGotoSession).toHaveBeenCalledTimes(shown ? 1 : 0);
+});
+
+test('a task whose agent waits for the user says so in the list and in its details', async () => {
+  const item = { ...ITEM, status: 'RUNNING', rootSessionId: 's1' };
+  const { halden } = showHub({
+    'digitalEmployee:listWorkItems': (params) =>
+      listingOf((params as { workspaceId: string }).workspaceId === 'ws_web' ? [item] : [], params),
+  });
+  await screen.findByRole('button', { name: /Blank page.*处理中/ });
+  const permission = { id: 'per_1', sessionID: 's1', metadata: {} };
+  act(() => halden.setState({ permissionBySessionId: { s1: permission } }));
+  await userEvent.click(screen.getByRole('button', { name: /Blank page.*等待你的答复/ }));
+  expect(within(await screen.findByRole('dialog')).getByText('等待你的答复')).toBeTruthy();
 });
 
 test('a task that cannot start is shown on the board of its workspace, with the reason', async () => {

@@ -5,7 +5,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
-import { questionIn, useHalden } from '../../shell/state/halden-context.ts';
+import { questionIn, useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import type { RowActions } from './row-actions.ts';
@@ -29,12 +29,13 @@ interface SessionRowProps {
 }
 
 /**
- * Reads its own state and its own open questions from the stores, so that a change of one session renders only its row.
+ * Reads its own state and its own open requests from the stores, so that a change of one session renders only its row.
  */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { workspaceId, session, depth, expanded, selected, actions, onToggle } = props;
   const { t } = useTranslation();
   const light = useActivity(({ sessionStatusById }) => sessionStatusById.get(session.id));
+  const waits = useHalden((halden) => waitsForUser(halden, session.id));
   const questionCount = useHalden((halden) => questionIn(halden, session.id)?.questions.length);
   const title = displaySessionTitle(session.title, t('halden.newSession'));
   const pin = session.pinned && (
@@ -68,7 +69,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           {expanded ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
         </IconButton>
       )}
-      {questionCount !== undefined && !selected && <QuestionDot count={questionCount} />}
+      {waits && !selected && <WaitingDot questionCount={questionCount} />}
     </ListRow>
   );
 });
@@ -117,9 +118,10 @@ function SessionControls(props: SessionRowProps & { running: boolean }) {
   );
 }
 
-function QuestionDot({ count }: { count: number }) {
+/** Without a question, the session waits for a permission. */
+function WaitingDot({ questionCount: count }: { questionCount: number | undefined }) {
   const { t } = useTranslation();
-  const text = t('session.questionsPending', { count });
+  const text = count === undefined ? t('halden.automations.waitingForUser') : t('session.questionsPending', { count });
   return (
     <span
       role="img"
