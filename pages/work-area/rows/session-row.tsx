@@ -5,11 +5,11 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
-import { questionIn, useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import type { RowActions } from './row-actions.ts';
 import { StatusLight } from './status-light.tsx';
+import { WaitingDot } from './waiting-dot.tsx';
 
 const INDENT_PX = 12;
 const MAX_INDENT_DEPTH = 4;
@@ -28,15 +28,11 @@ interface SessionRowProps {
   onToggle(sessionId: string): void;
 }
 
-/**
- * Reads its own state and its own open requests from the stores, so that a change of one session renders only its row.
- */
+/** Reads its own state from the stores, so that a change of one session renders only its row. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { workspaceId, session, depth, expanded, selected, actions, onToggle } = props;
   const { t } = useTranslation();
   const light = useActivity(({ sessionStatusById }) => sessionStatusById.get(session.id));
-  const waits = useHalden((halden) => waitsForUser(halden, session.id));
-  const questionCount = useHalden((halden) => questionIn(halden, session.id)?.questions.length);
   const title = displaySessionTitle(session.title, t('halden.newSession'));
   const pin = session.pinned && (
     <Pin size={13} role="img" aria-label={t('session.pinned')} className="shrink-0 text-accent-ink" />
@@ -69,7 +65,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           {expanded ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
         </IconButton>
       )}
-      {waits && !selected && <WaitingDot questionCount={questionCount} />}
+      <WaitingDot sessionId={session.id} />
     </ListRow>
   );
 });
@@ -115,19 +111,5 @@ function SessionControls(props: SessionRowProps & { running: boolean }) {
         ]}
       />
     </RowControls>
-  );
-}
-
-/** Without a question, the session waits for a permission. */
-function WaitingDot({ questionCount: count }: { questionCount: number | undefined }) {
-  const { t } = useTranslation();
-  const text = count === undefined ? t('halden.automations.waitingForUser') : t('session.questionsPending', { count });
-  return (
-    <span
-      role="img"
-      title={text}
-      aria-label={text}
-      className="relative mx-1.5 size-1.75 shrink-0 rounded-full bg-accent"
-    />
   );
 }

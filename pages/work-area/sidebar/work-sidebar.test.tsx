@@ -105,6 +105,7 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
     halden.setState({ permissionBySessionId: { 'run-2': permission } });
   });
   screen.getByLabelText('运行中');
+  screen.getByLabelText('等待你的答复');
   // Folding the workspace in hides the row, but not that somebody waits.
   for (const expanded of [false, true]) {
     await press('Project');
