@@ -3,6 +3,7 @@ import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { ApiError } from '../../shell/agent-server/api-error.ts';
+import { claimUnsentTexts, forgetUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { HaldenAppProvider } from '../../shell/state/work-page-state.tsx';
@@ -178,6 +179,28 @@ test('while the form is open, "new task" puts the focus into it and keeps its te
   await userEvent.click(screen.getAllByRole('button', { name: '新建任务' })[0] as Element);
   expect(document.activeElement).toBe(field('执行工作区'));
   expect(field('任务要求')).toHaveProperty('value', ' Blank page ');
+});
+
+test('a half-written task is still there after the user has looked at another task or page, until it is cancelled', async () => {
+  claimUnsentTexts('user');
+  const item = { ...ITEM, title: 'Old bug', status: 'COMPLETED' };
+  const handlers = { 'digitalEmployee:listWorkItems': (params: unknown) => listingOf([item], params) };
+  showHub(handlers);
+  await writeTask();
+  await userEvent.click((await screen.findAllByRole('button', { name: /Old bug/ }))[0] as Element);
+  await screen.findByRole('dialog');
+  cleanup();
+
+  showHub(handlers);
+  const title = async () => {
+    await userEvent.click(button('新建任务'));
+    return field('任务要求').getAttribute('value');
+  };
+  expect(await title()).toBe(' Blank page ');
+  expect(button('交给员工执行').disabled).toBe(false);
+  await userEvent.click(button('取消'));
+  expect(await title()).toBe('');
+  forgetUnsentTexts();
 });
 
 test('employees that are still loading are not reported as missing', async () => {
