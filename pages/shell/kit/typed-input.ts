@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import { useTranslation } from '../base/translation.ts';
 import { useConfirm } from './confirm.tsx';
 
-interface TypedInput {
+export interface TypedInput {
   /** Belongs on the element around the fields. */
   onInput(): void;
   /** Runs `close` at once while nothing has been typed, and else only if the user agrees to lose it. */
