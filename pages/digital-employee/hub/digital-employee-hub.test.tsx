@@ -198,6 +198,8 @@ test('a half-written task is still there after the user has looked at another ta
   };
   expect(await title()).toBe(' Blank page ');
   expect(button('交给员工执行').disabled).toBe(false);
+  await userEvent.keyboard('{Escape}');
+  await userEvent.click(await screen.findByRole('button', { name: '继续填写' }));
   await userEvent.click(button('取消'));
   expect(await title()).toBe('');
   forgetUnsentTexts();
