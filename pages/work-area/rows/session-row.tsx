@@ -7,6 +7,8 @@ import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { useActivity } from '../activity/activity-context.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
+import { forksBelow, type SessionTree } from '../model/session-tree.ts';
+import { AggregateLight } from './aggregate-light.tsx';
 import type { RowActions } from './row-actions.ts';
 import { StatusLight } from './status-light.tsx';
 import { WaitingDot } from './waiting-dot.tsx';
@@ -20,6 +22,7 @@ interface SessionRowProps {
   depth: number;
   /** Undefined for a session without children. */
   expanded: boolean | undefined;
+  tree: SessionTree;
   selected: boolean;
   /** Whether the workspace allows another pin. */
   canPin: boolean;
@@ -30,7 +33,7 @@ interface SessionRowProps {
 
 /** Reads its own state from the stores, so that a change of one session renders only its row. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { workspaceId, session, depth, expanded, selected, actions, onToggle } = props;
+  const { workspaceId, session, depth, expanded, tree, selected, actions, onToggle } = props;
   const { t } = useTranslation();
   const light = useActivity(({ sessionStatusById }) => sessionStatusById.get(session.id));
   const title = displaySessionTitle(session.title, t('halden.newSession'));
@@ -55,6 +58,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         <RowTitle>{title}</RowTitle>
       </RowButton>
       {selected && <SessionControls {...props} running={light === 'running'} />}
+      {/* Opening the original hides its forks, also while one waits for the user. */}
+      {expanded === false && <AggregateLight sessions={forksBelow(session.id, tree)} className="mx-1.5" />}
       {expanded !== undefined && (
         <IconButton
           size={24}

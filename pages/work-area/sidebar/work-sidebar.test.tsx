@@ -154,6 +154,32 @@ test('the button of a shortened list shows the light of the sessions that it hid
   expect(lit().map((row) => row?.textContent)).toEqual(['Task 5']);
 });
 
+test('a fork that works lights the row that hides it, also that of the folded project', async () => {
+  installTestHost();
+  const sessions = [
+    { id: 'original', title: 'Original' },
+    { id: 'fork', title: 'Fork', parentID: 'original', isFork: true },
+    { id: 'sub', title: 'Sub-agent', parentID: 'original' },
+  ];
+  const { activity } = showSidebar(PROJECT, sessions);
+  const rowOf = (light: Element) => light.closest('[data-session-id]')?.textContent;
+  const lit = () => screen.queryAllByLabelText('运行中').map(rowOf);
+  const work = (...runningSessionIds: string[]) => {
+    const lists = { runningSessionIds, pendingApprovalSessionIds: [], idleUnreadSessionIds: [], failedSessionIds: [] };
+    const state = { directory: '/a', ...lists, totalEvents: 1, lastEventAt: 1 };
+    act(() => activity.getState().applyDeltas([{ directory: '/a', changed: ['runningSessionIds'], state }]));
+  };
+  work('sub');
+  expect(lit()).toEqual([]);
+  work('fork');
+  expect(lit()).toEqual(['Original']);
+
+  await userEvent.click(screen.getByTitle('展开子会话'));
+  expect(lit()).toEqual(['Fork']);
+  await press('Project');
+  expect(lit()).toEqual([undefined]);
+});
+
 test("clearing a job's many runs shows that it works, stops at the first failure and shows that too", async () => {
   installTestHost();
   const runs = Array.from({ length: 250 }, (_, number) => ({ id: `run-${number}`, title: '定时: 周报' }));
