@@ -105,6 +105,7 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
     halden.setState({ permissionBySessionId: { 'run-2': permission } });
   });
   screen.getByLabelText('运行中');
+  screen.getByLabelText('等待你的答复');
   // Folding the workspace in hides the row, but not that somebody waits.
   for (const expanded of [false, true]) {
     await press('Project');
@@ -113,6 +114,26 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
   }
   await press('周报');
   await waitFor(() => expect(halden.getState().selectedSessionId).toBe('run-2'));
+});
+
+test('a session that waits for the user in the background has a dot that names the reason', () => {
+  installTestHost();
+  const sessions = ['open', 'asks', 'wants', 'works'].map((id) => ({ id, title: id }));
+  const { halden } = showSidebar(PROJECT, sessions);
+  const request = (sessionID: string) => ({ id: `req_${sessionID}`, sessionID, metadata: {} });
+  act(() =>
+    halden.setState({
+      questionBySessionId: { asks: { ...request('asks'), questions: [{ question: 'Which?', options: [] }] } },
+      permissionBySessionId: { open: request('open'), wants: request('wants') },
+    } as never),
+  );
+  const reasonAt = (title: string) => screen.getByTitle(title).parentElement?.querySelector('[title]:not(button)');
+  expect(sessions.map(({ title }) => reasonAt(title)?.getAttribute('title'))).toEqual([
+    undefined,
+    '1 个问题待回答',
+    '等待你的答复',
+    undefined,
+  ]);
 });
 
 test('the button of a shortened list shows the light of the sessions that it hides', async () => {
