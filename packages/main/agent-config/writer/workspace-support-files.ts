@@ -66,14 +66,17 @@ export class WorkspaceSupportFiles {
     }
   }
 
-  /** A folder without "SKILL.md" is no skill. The agent skips folders whose name begins with a dot. */
+  /**
+   * A folder without "SKILL.md" is no skill, unless it is a group of skills. The agent skips folders whose name begins
+   * with a dot.
+   */
   pruneEmptySkillDirs(): void {
     this.attempt('Failed to set aside incomplete skills', () => {
       const skills = this.path('skills');
       if (!existsSync(skills)) return;
       for (const entry of readdirSync(skills, { withFileTypes: true })) {
         const folder = join(skills, entry.name);
-        if (!entry.isDirectory() || entry.name.startsWith('.') || existsSync(join(folder, 'SKILL.md'))) continue;
+        if (!entry.isDirectory() || entry.name.startsWith('.') || isSkill(folder) || isSkillGroup(folder)) continue;
         renameSync(folder, freeName(join(skills, `.disabled_${entry.name}`), '_'));
       }
     });
@@ -130,6 +133,14 @@ export class WorkspaceSupportFiles {
       return false;
     }
   }
+}
+
+function isSkill(folder: string): boolean {
+  return existsSync(join(folder, 'SKILL.md'));
+}
+
+function isSkillGroup(folder: string): boolean {
+  return readdirSync(folder).some((name) => isSkill(join(folder, name)));
 }
 
 /** A pipe or a huge file makes room for ours: the agent could not read it either. */
