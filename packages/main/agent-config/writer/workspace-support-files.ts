@@ -14,6 +14,7 @@ import { APP_INSTRUCTIONS_NAME } from './workspace-config-merge.ts';
 
 const NEUTRAL_CONFIG = '{}\n';
 const READ_ONLY = 0o444;
+const SKILL_FILE = 'SKILL.md';
 /** What earlier versions kept at the root of a workspace. */
 const LEGACY_ROOT_FILES = ['zarn.jsonc', 'zarn.json', 'velmor.jsonc', 'velmor.json', 'velmor-agent.md'];
 
@@ -67,17 +68,22 @@ export class WorkspaceSupportFiles {
   }
 
   /**
-   * A folder without "SKILL.md" is no skill, unless it is a group of skills. The agent skips folders whose name begins
-   * with a dot.
+   * A folder without "SKILL.md" is an incomplete skill, unless it is a group of skills or holds files that other skills
+   * refer to. The agent skips folders whose name begins with a dot.
    */
   pruneEmptySkillDirs(): void {
     this.attempt('Failed to set aside incomplete skills', () => {
       const skills = this.path('skills');
       if (!existsSync(skills)) return;
-      for (const entry of readdirSync(skills, { withFileTypes: true })) {
-        const folder = join(skills, entry.name);
-        if (!entry.isDirectory() || entry.name.startsWith('.') || isSkill(folder) || isSkillGroup(folder)) continue;
-        renameSync(folder, freeName(join(skills, `.disabled_${entry.name}`), '_'));
+      const names = readdirSync(skills, { withFileTypes: true })
+        .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+        .map(({ name }) => name);
+      for (const name of names.filter((each) => !existsSync(join(skills, each, SKILL_FILE)))) {
+        const isGroup = readdirSync(join(skills, name)).some((member) =>
+          existsSync(join(skills, name, member, SKILL_FILE)),
+        );
+        const isShared = names.some((other) => readIfPresent(join(skills, other, SKILL_FILE))?.includes(`../${name}/`));
+        if (!isGroup && !isShared) renameSync(join(skills, name), freeName(join(skills, `.disabled_${name}`), '_'));
       }
     });
   }
@@ -133,14 +139,6 @@ export class WorkspaceSupportFiles {
       return false;
     }
   }
-}
-
-function isSkill(folder: string): boolean {
-  return existsSync(join(folder, 'SKILL.md'));
-}
-
-function isSkillGroup(folder: string): boolean {
-  return readdirSync(folder).some((name) => isSkill(join(folder, name)));
 }
 
 /** A pipe or a huge file makes room for ours: the agent could not read it either. */
