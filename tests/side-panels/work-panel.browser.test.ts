@@ -136,6 +136,12 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await panel.shows('Page two');
   await panel.tabView.waitFor();
 
+  await go(`${site.url}/empty`);
+  await failure.getByText('服务器已响应').waitFor();
+  expect(await failure.innerText()).not.toContain('无法连接');
+  await go(`${site.url}/two`);
+  await panel.shows('Page two');
+
   await go('/no/such.html');
   await failure.getByText('找不到此文件').waitFor();
   expect(await panel.address.inputValue()).toBe('/no/such.html');
