@@ -92,6 +92,23 @@ it('types into the composer after a project was created or chosen', async () => 
   await picker.filter({ hasText: 'Other' }).click();
   await page.getByRole('menuitemradio', { name: 'Report' }).click();
   await typed.waitFor();
+
+  // The next dialog opens before the composer has got the focus.
+  await sidebar.root.getByRole('button', { name: '新建任务区' }).click();
+  await page.keyboard.type('First');
+  await page.evaluate(`
+    const opener = document.querySelector('[aria-label="新建任务区"], [title="新建任务区"]');
+    new MutationObserver((changes, observer) => {
+      if (document.querySelector('[role=dialog]')) return;
+      observer.disconnect();
+      opener.click();
+    }).observe(document.body, { childList: true });
+  `);
+  await page.keyboard.press('Enter');
+  const name = sidebar.dialog.getByRole('textbox');
+  await expect.poll(() => name.inputValue()).toBe('');
+  await page.keyboard.type('Second');
+  expect(await name.inputValue()).toBe('Second');
 });
 
 it('explains in the dialog why a project is refused, and leaves nothing behind', async () => {

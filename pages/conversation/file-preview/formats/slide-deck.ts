@@ -1,5 +1,5 @@
 import { decodeText } from '@velmor/shared/text-encoding';
-import { packageOf, partsOf } from './office-package.ts';
+import { type PackageParts, packageOf, partsOf } from './office-package.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
 const PRESENTATION = 'ppt/presentation.xml';
@@ -40,89 +40,139 @@ export interface SlideDeck {
 
 /** Rewrites a PowerPoint file so that the library reads all of it. */
 export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideDeck> {
-  const parts = await partsOf(file);
-  const textOf = (name: string) => {
-    if (!parts[name]) throw new Error(`The deck lacks "${name}"`);
-    return decodeText(parts[name]);
-  };
-  const documentOf = (name: string) => new DOMParser().parseFromString(textOf(name), 'application/xml');
-  const elementsOf = (name: string, selector: string) => [...documentOf(name).querySelectorAll(selector)];
-  const rewrite = (name: string, change: (xml: string) => string) => {
-    parts[name] = new TextEncoder().encode(change(textOf(name)));
-  };
+  const deck = new DeckParts(await partsOf(file));
+  completePackage(deck);
+  for (const name of deck.names(/^ppt\/charts\/chart[^/]*\.xml$/)) {
+    deck.rewrite(name, (chart) => withDates(withPlainCategories(chart)));
+  }
+  for (const name of deck.names(/^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/)) {
+    deck.rewrite(name, (slide) => withKnownBullets(withKnownShapes(slide)));
+  }
+  for (const name of deck.names(/^ppt\/slideLayouts\/[^/]+\.xml$/)) completeLayout(deck, name);
 
-  // Some generators list parts that they never write, and the library fails at the first of them.
-  rewrite(CONTENT_TYPES, (xml) =>
-    xml.replace(/<Override [^>]*?PartName="\/([^"]+)"[^>]*\/>/g, (listed, name: string) => (parts[name] ? listed : '')),
-  );
-  // LibreOffice leaves this optional element out, and the library then drops the shapes of the master slide.
-  rewrite(PRESENTATION, (xml) =>
-    xml.includes('<p:defaultTextStyle') ? xml : xml.replace('</p:presentation>', '<p:defaultTextStyle/>$&'),
-  );
-  for (const name of Object.keys(parts))
-    if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, (chart) => withDates(withPlainCategories(chart)));
-    else if (/^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/.test(name))
-      rewrite(name, (slide) => withKnownBullets(withKnownShapes(slide)));
+  const slidePaths = slidePathsOf(deck);
+  const templates = new Map<string, Element[][]>();
+  for (const path of slidePaths.filter((each) => deck.has(each))) completeSlide(deck, path, templates);
+  return { bytes: deck.pack(), slidePaths };
+}
 
-  const targets = new Map(
-    elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
-  );
-  const slidePaths = elementsOf(PRESENTATION, 'presentation > sldIdLst > sldId').map(
-    (slide) => `ppt/${targets.get(slide.getAttribute('r:id'))?.replace(/^\/ppt\//, '')}`,
-  );
+/** The files within a PowerPoint file, by their names. */
+class DeckParts {
+  constructor(private readonly parts: PackageParts) {}
+
+  has(name: string): boolean {
+    return this.parts[name] !== undefined;
+  }
+
+  names(pattern: RegExp): string[] {
+    return Object.keys(this.parts).filter((name) => pattern.test(name));
+  }
+
+  documentOf(name: string): Document {
+    return new DOMParser().parseFromString(this.textOf(name), 'application/xml');
+  }
+
+  elementsOf(name: string, selector: string): Element[] {
+    return [...this.documentOf(name).querySelectorAll(selector)];
+  }
+
+  rewrite(name: string, change: (xml: string) => string): void {
+    this.parts[name] = new TextEncoder().encode(change(this.textOf(name)));
+  }
+
+  replace(name: string, document: Document): void {
+    this.rewrite(name, () => new XMLSerializer().serializeToString(document));
+  }
 
   /** The layout of a slide, or the master of a layout. */
-  function parentOf(name: string, kind: 'slideLayout' | 'slideMaster'): string | undefined {
+  parentOf(name: string, kind: 'slideLayout' | 'slideMaster'): string | undefined {
     const relationships = name.replace(/[^/]+$/, '_rels/$&.rels');
-    const target = parts[relationships] && elementsOf(relationships, `[Type$="/${kind}"]`)[0]?.getAttribute('Target');
+    if (!this.has(relationships)) return undefined;
+    const target = this.elementsOf(relationships, `[Type$="/${kind}"]`)[0]?.getAttribute('Target');
     const path = target && new URL(target, `file:///${name}`).pathname.slice(1);
-    return path && parts[path] ? path : undefined;
+    return path && this.has(path) ? path : undefined;
   }
-  for (const name of Object.keys(parts).filter((each) => /^ppt\/slideLayouts\/[^/]+\.xml$/.test(each))) {
-    const master = parentOf(name, 'slideMaster');
-    const [styles] = master ? elementsOf(master, 'txStyles > bodyStyle') : [];
-    if (!master || !styles) continue;
-    const [inherited] = elementsOf(master, 'sp:has(ph[type="body"]) > txBody > bodyPr');
-    const anchor = inherited?.getAttribute('anchor') ?? 't';
-    const layout = documentOf(name);
-    for (const body of layout.querySelectorAll('sp:has(ph:is(:not([type]), [type="body"])) > txBody')) {
-      writeTextStyle(body, styles, anchor);
-    }
-    rewrite(name, () => new XMLSerializer().serializeToString(layout));
+
+  pack(): Uint8Array {
+    return packageOf(this.parts);
   }
-  const templates = new Map<string, Element[][]>();
-  /** The placeholders of a slide's layout, and those of the layout's master. */
-  function placeholdersFor(slide: string): Element[][] {
-    const layout = parentOf(slide, 'slideLayout');
-    if (!layout) return [];
-    const master = parentOf(layout, 'slideMaster');
-    const found = templates.get(layout) ?? [layout, master].map((name) => (name ? elementsOf(name, 'sp:has(ph)') : []));
+
+  private textOf(name: string): string {
+    const part = this.parts[name];
+    if (!part) throw new Error(`The deck lacks "${name}"`);
+    return decodeText(part);
+  }
+}
+
+function completePackage(deck: DeckParts): void {
+  // Some generators list parts that they never write, and the library fails at the first of them.
+  deck.rewrite(CONTENT_TYPES, (xml) =>
+    xml.replace(/<Override [^>]*?PartName="\/([^"]+)"[^>]*\/>/g, (listed, name: string) =>
+      deck.has(name) ? listed : '',
+    ),
+  );
+  // LibreOffice leaves this optional element out, and the library then drops the shapes of the master slide.
+  deck.rewrite(PRESENTATION, (xml) =>
+    xml.includes('<p:defaultTextStyle') ? xml : xml.replace('</p:presentation>', '<p:defaultTextStyle/>$&'),
+  );
+}
+
+function slidePathsOf(deck: DeckParts): string[] {
+  const targets = new Map(
+    deck
+      .elementsOf(RELATIONSHIPS, 'Relationship')
+      .map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
+  );
+  return deck
+    .elementsOf(PRESENTATION, 'presentation > sldIdLst > sldId')
+    .map((slide) => `ppt/${targets.get(slide.getAttribute('r:id'))?.replace(/^\/ppt\//, '')}`);
+}
+
+/** Writes the text styles of a layout's master into the layout. */
+function completeLayout(deck: DeckParts, name: string): void {
+  const master = deck.parentOf(name, 'slideMaster');
+  const [styles] = master ? deck.elementsOf(master, 'txStyles > bodyStyle') : [];
+  if (!master || !styles) return;
+  const [inherited] = deck.elementsOf(master, 'sp:has(ph[type="body"]) > txBody > bodyPr');
+  const anchor = inherited?.getAttribute('anchor') ?? 't';
+  const layout = deck.documentOf(name);
+  for (const body of layout.querySelectorAll('sp:has(ph:is(:not([type]), [type="body"])) > txBody')) {
+    writeTextStyle(body, styles, anchor);
+  }
+  deck.replace(name, layout);
+}
+
+/** @param templates The placeholders of the layouts that were read for earlier slides. */
+function completeSlide(deck: DeckParts, path: string, templates: Map<string, Element[][]>): void {
+  const slide = deck.documentOf(path);
+  // The library draws neither of the two versions of such a shape. A text with formulas is one.
+  for (const shape of [...slide.querySelectorAll('spTree AlternateContent')]) {
+    const drawn = [...shape.children].findLast(({ childElementCount }) => childElementCount > 0);
+    shape.replaceWith(...(drawn?.children ?? []));
+  }
+  // What fills a placeholder has the placeholder's place. Without its own, the library leaves pictures out, and puts
+  // footers and page numbers into the corner.
+  for (const shape of slide.querySelectorAll(':is(pic, sp):has(ph) > spPr:not(:has(xfrm))')) {
+    const place = placeOf(shape.parentElement?.querySelector('ph'), placeholdersFor(deck, path, templates));
+    if (place) shape.prepend(slide.importNode(place, true));
+  }
+  for (const properties of [...slide.querySelectorAll('sp > spPr:has(> blipFill)')]) {
+    properties.parentElement?.before(slide.importNode(pictureIn(properties), true));
+  }
+  deck.replace(path, slide);
+}
+
+/** The placeholders of a slide's layout, and those of the layout's master. */
+function placeholdersFor(deck: DeckParts, slide: string, templates: Map<string, Element[][]>): Element[][] {
+  const layout = deck.parentOf(slide, 'slideLayout');
+  if (!layout) return [];
+  let found = templates.get(layout);
+  if (!found) {
+    const master = deck.parentOf(layout, 'slideMaster');
+    found = [layout, master].map((name) => (name ? deck.elementsOf(name, 'sp:has(ph)') : []));
     templates.set(layout, found);
-    return found;
   }
-  for (const path of slidePaths.filter((each) => parts[each])) {
-    const slide = documentOf(path);
-    // The library draws neither of the two versions of such a shape. A text with formulas is one.
-    const versions = [...slide.querySelectorAll('spTree AlternateContent')];
-    for (const shape of versions) {
-      const drawn = [...shape.children].findLast(({ childElementCount }) => childElementCount > 0);
-      shape.replaceWith(...(drawn?.children ?? []));
-    }
-    // What fills a placeholder has the placeholder's place. Without its own, the library leaves pictures out, and puts
-    // footers and page numbers into the corner.
-    const unplaced = [...slide.querySelectorAll(':is(pic, sp):has(ph) > spPr')].filter(
-      (shape) => !shape.querySelector('xfrm'),
-    );
-    for (const shape of unplaced) {
-      const place = placeOf(shape.parentElement?.querySelector('ph'), placeholdersFor(path));
-      if (place) shape.prepend(slide.importNode(place, true));
-    }
-    const filled = [...slide.querySelectorAll('sp > spPr:has(> blipFill)')];
-    for (const properties of filled) properties.parentElement?.before(slide.importNode(pictureIn(properties), true));
-    if (versions.length + unplaced.length + filled.length > 0)
-      rewrite(path, () => new XMLSerializer().serializeToString(slide));
-  }
-  return { bytes: packageOf(parts), slidePaths };
+  return found;
 }
 
 /**

@@ -1,14 +1,13 @@
 import { renderAsync } from 'docx-preview';
 import { colorOf } from '../../../shell/base/theme-tokens.ts';
-import { uncompressedPackage } from '../formats/office-package.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
+import { prepareDocument } from '../formats/word-document.ts';
 import { DocumentFrame, PAGED_STYLES } from '../parts/document-frame.tsx';
 import { ZoomArea } from '../parts/zoom-area.tsx';
 import type { PreviewSource } from '../preview-source.ts';
 
 const PX_PER_POINT = 96 / 72;
 const A4_WIDTH_POINTS = 595.3;
-const EMU_PER_POINT = 12_700;
 const STYLES = `${PAGED_STYLES}
   section.docx { margin: 0 auto 16px; background: ${colorOf('paper', false)}; }
   section.docx > article:not(:last-of-type) { margin-bottom: 0; }`;
@@ -26,18 +25,6 @@ const SYMBOLS: Record<string, Record<number, string>> = {
   Symbol: { 163: '≤', 176: '°', 177: '±', 179: '≥', 180: '×', 184: '÷', 185: '≠', 109: 'μ', 87: 'Ω' },
 };
 
-/** The accents of formulas as characters that stand alone. */
-const ACCENTS: Record<string, string> = {
-  '\u0302': '^',
-  '\u0303': '~',
-  '\u0304': '¯',
-  '\u0305': '¯',
-  '\u0307': '˙',
-  '\u0308': '¨',
-  '\u030C': 'ˇ',
-  '\u20D7': '→',
-};
-
 export async function read(source: PreviewSource) {
   const content = document.createElement('div');
   // With the option's default, the library begins a page with every section.
@@ -47,9 +34,7 @@ export async function read(source: PreviewSource) {
     renderAltChunks: false,
     ignoreLastRenderedPageBreak: false,
   };
-  const rewrite = (xml: string) => withWholeSections(withKnownFormulas(withObjects(withMovedTexts(xml))));
-  const file = await uncompressedPackage(await source.bytes(), { 'word/document.xml': rewrite });
-  await renderAsync(file, content, content, options);
+  await renderAsync(await prepareDocument(await source.bytes()), content, content, options);
 
   const pages = [...content.querySelectorAll<HTMLElement>('section.docx')];
   if (!pages.some((page) => page.textContent.trim() || page.querySelector('img, svg, table'))) {
@@ -71,89 +56,6 @@ export async function read(source: PreviewSource) {
       {(scale) => <DocumentFrame title={source.name} content={content} styles={STYLES} scale={scale} />}
     </ZoomArea>
   );
-}
-
-/** A text that was moved while changes were tracked. The library shows it neither at its old place nor at the new one. */
-function withMovedTexts(xml: string): string {
-  return xml.replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins');
-}
-
-/**
- * Writes the picture of an embedded object, such as a formula or a table of another program, as an ordinary one. The
- * library leaves objects out. It reads names without their namespaces.
- */
-function withObjects(xml: string): string {
-  return xml.replace(/<w:object[\s>].*?<\/w:object>/gs, (object) => {
-    const picture = /<v:imagedata[^>]*\sr:id="([^"]+)"/.exec(object)?.[1];
-    if (!picture) return object;
-    const [width, height] = ['width', 'height'].map((side) => {
-      const points = new RegExp(`[";]\\s*${side}:([\\d.]+)pt`).exec(object)?.[1];
-      return Math.round(Number(points ?? 0) * EMU_PER_POINT);
-    });
-    const size = width && height ? `<w:xfrm><w:ext cx="${width}" cy="${height}"/></w:xfrm>` : '';
-    const drawn = `<w:pic><w:blipFill><w:blip w:embed="${picture}"/></w:blipFill><w:spPr>${size}</w:spPr></w:pic>`;
-    return `<w:drawing><w:inline><w:graphic><w:graphicData>${drawn}</w:graphicData></w:graphic></w:inline></w:drawing>`;
-  });
-}
-
-/** Writes the parts of formulas that the library leaves out, such as a letter with an index and a power or an accent. */
-function withKnownFormulas(xml: string): string {
-  if (!xml.includes(':oMath')) return xml;
-  const body = new DOMParser().parseFromString(xml, 'application/xml');
-  const create = (like: Element, name: string, children: (Element | undefined)[], value?: string) => {
-    const element = body.createElementNS(like.namespaceURI, `m:${name}`);
-    if (value !== undefined) element.setAttributeNS(like.namespaceURI, 'm:val', value);
-    element.append(...children.filter((child) => child !== undefined));
-    return element;
-  };
-  // The innermost come first, so that each is complete when the one around it is written.
-  for (const part of [...body.querySelectorAll('sSubSup, acc, limUpp, borderBox')].reverse()) {
-    const child = (name: string) => [...part.children].find(({ localName }) => localName === name);
-    const base = child('e');
-    const above = (...symbol: Element[]) => create(part, 'groupChrPr', [create(part, 'vertJc', [], 'bot'), ...symbol]);
-    if (part.localName === 'sSubSup') {
-      const withIndex = create(part, 'e', [create(part, 'sSub', [base, child('sub')])]);
-      part.replaceWith(create(part, 'sSup', [withIndex, child('sup')]));
-    } else if (part.localName === 'acc') {
-      const symbol = child('accPr')?.querySelector(':scope > chr')?.getAttribute('m:val') ?? '\u0302';
-      const accent = create(part, 'chr', [], ACCENTS[symbol] ?? symbol);
-      part.replaceWith(create(part, 'groupChr', [above(accent), base]));
-    } else if (part.localName === 'limUpp') part.replaceWith(create(part, 'groupChr', [above(), base, child('lim')]));
-    else part.replaceWith(create(part, 'box', [base]));
-  }
-  // The library would write the parts of an index below each other.
-  for (const small of body.querySelectorAll('oMath :is(sub, sup, deg)')) {
-    if (small.childElementCount > 1) small.append(create(small, 'box', [...small.children]));
-  }
-  return new XMLSerializer().serializeToString(body);
-}
-
-/**
- * Writes into each section what the library does not work out: the headers and footers of the section before it, and a
- * page break if the next one begins a page. Removes the page breaks of the last layout, which would count as well.
- */
-function withWholeSections(xml: string): string {
-  const text = xml.replace(/<w:lastRenderedPageBreak\s*\/>/g, '');
-  if (text.indexOf('</w:sectPr>') === text.lastIndexOf('</w:sectPr>')) return text;
-  const body = new DOMParser().parseFromString(text, 'application/xml');
-  const sections = [...body.querySelectorAll('p > pPr > sectPr, body > sectPr')];
-  const references = new Map<string, Element>();
-  for (const [index, section] of sections.entries()) {
-    const kindOf = (reference: Element) => `${reference.localName} ${reference.getAttribute('w:type')}`;
-    const own = [...section.children].filter(({ localName }) => /^(header|footer)Reference$/.test(localName));
-    for (const reference of own) references.set(kindOf(reference), reference);
-    const inherited = [...references.values()].filter((reference) => !own.includes(reference));
-    section.prepend(...inherited.map((reference) => reference.cloneNode()));
-
-    const next = sections[index + 1];
-    if (!next || next.querySelector(':scope > type')?.getAttribute('w:val') === 'continuous') continue;
-    const run = body.createElementNS(section.namespaceURI, 'w:r');
-    const pageBreak = body.createElementNS(section.namespaceURI, 'w:br');
-    pageBreak.setAttributeNS(section.namespaceURI, 'w:type', 'page');
-    run.append(pageBreak);
-    section.parentElement?.parentElement?.append(run);
-  }
-  return new XMLSerializer().serializeToString(body);
 }
 
 function replaceSymbols(element: HTMLElement): void {

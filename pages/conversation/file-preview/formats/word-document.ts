@@ -1,0 +1,104 @@
+import { uncompressedPackage } from './office-package.ts';
+
+const EMU_PER_POINT = 12_700;
+
+/** The accents of formulas as characters that stand alone. */
+const ACCENTS: Record<string, string> = {
+  '\u0302': '^',
+  '\u0303': '~',
+  '\u0304': '¯',
+  '\u0305': '¯',
+  '\u0307': '˙',
+  '\u0308': '¨',
+  '\u030C': 'ˇ',
+  '\u20D7': '→',
+};
+
+/** Rewrites a Word file so that the library draws all of it. */
+export function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+  return uncompressedPackage(file, {
+    'word/document.xml'(xml) {
+      const body = new DOMParser().parseFromString(withObjects(withMovedTexts(xml)), 'application/xml');
+      rewriteFormulas(body);
+      completeSections(body);
+      return new XMLSerializer().serializeToString(body);
+    },
+  });
+}
+
+/** A text that was moved while changes were tracked. The library shows it neither at its old place nor at the new one. */
+function withMovedTexts(xml: string): string {
+  return xml.replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins');
+}
+
+/**
+ * Writes the picture of an embedded object, such as a formula or a table of another program, as an ordinary one. The
+ * library leaves objects out. It reads names without their namespaces.
+ */
+function withObjects(xml: string): string {
+  return xml.replace(/<w:object[\s>].*?<\/w:object>/gs, (object) => {
+    const picture = /<v:imagedata[^>]*\sr:id="([^"]+)"/.exec(object)?.[1];
+    if (!picture) return object;
+    const [width, height] = ['width', 'height'].map((side) => {
+      const points = new RegExp(`[";]\\s*${side}:([\\d.]+)pt`).exec(object)?.[1];
+      return Math.round(Number(points ?? 0) * EMU_PER_POINT);
+    });
+    const size = width && height ? `<w:xfrm><w:ext cx="${width}" cy="${height}"/></w:xfrm>` : '';
+    const drawn = `<w:pic><w:blipFill><w:blip w:embed="${picture}"/></w:blipFill><w:spPr>${size}</w:spPr></w:pic>`;
+    return `<w:drawing><w:inline><w:graphic><w:graphicData>${drawn}</w:graphicData></w:graphic></w:inline></w:drawing>`;
+  });
+}
+
+/** Writes the parts of formulas that the library leaves out, such as a letter with an index and a power or an accent. */
+function rewriteFormulas(body: Document): void {
+  const create = (like: Element, name: string, children: (Element | undefined)[], value?: string) => {
+    const element = body.createElementNS(like.namespaceURI, `m:${name}`);
+    if (value !== undefined) element.setAttributeNS(like.namespaceURI, 'm:val', value);
+    element.append(...children.filter((child) => child !== undefined));
+    return element;
+  };
+  // The innermost come first, so that each is complete when the one around it is written.
+  for (const part of [...body.querySelectorAll('sSubSup, acc, limUpp, borderBox')].reverse()) {
+    const child = (name: string) => [...part.children].find(({ localName }) => localName === name);
+    const base = child('e');
+    const above = (...symbol: Element[]) => create(part, 'groupChrPr', [create(part, 'vertJc', [], 'bot'), ...symbol]);
+    if (part.localName === 'sSubSup') {
+      const withIndex = create(part, 'e', [create(part, 'sSub', [base, child('sub')])]);
+      part.replaceWith(create(part, 'sSup', [withIndex, child('sup')]));
+    } else if (part.localName === 'acc') {
+      const symbol = child('accPr')?.querySelector(':scope > chr')?.getAttribute('m:val') ?? '\u0302';
+      const accent = create(part, 'chr', [], ACCENTS[symbol] ?? symbol);
+      part.replaceWith(create(part, 'groupChr', [above(accent), base]));
+    } else if (part.localName === 'limUpp') part.replaceWith(create(part, 'groupChr', [above(), base, child('lim')]));
+    else part.replaceWith(create(part, 'box', [base]));
+  }
+  // The library would write the parts of an index below each other.
+  for (const small of body.querySelectorAll('oMath :is(sub, sup, deg)')) {
+    if (small.childElementCount > 1) small.append(create(small, 'box', [...small.children]));
+  }
+}
+
+/**
+ * Writes into each section what the library does not work out: the headers and footers of the section before it, and a
+ * page break if the next one begins a page. Removes the page breaks of the last layout, which would count as well.
+ */
+function completeSections(body: Document): void {
+  for (const earlier of body.querySelectorAll('lastRenderedPageBreak')) earlier.remove();
+  const sections = [...body.querySelectorAll('p > pPr > sectPr, body > sectPr')];
+  const references = new Map<string, Element>();
+  for (const [index, section] of sections.entries()) {
+    const kindOf = (reference: Element) => `${reference.localName} ${reference.getAttribute('w:type')}`;
+    const own = [...section.children].filter(({ localName }) => /^(header|footer)Reference$/.test(localName));
+    for (const reference of own) references.set(kindOf(reference), reference);
+    const inherited = [...references.values()].filter((reference) => !own.includes(reference));
+    section.prepend(...inherited.map((reference) => reference.cloneNode()));
+
+    const next = sections[index + 1];
+    if (!next || next.querySelector(':scope > type')?.getAttribute('w:val') === 'continuous') continue;
+    const run = body.createElementNS(section.namespaceURI, 'w:r');
+    const pageBreak = body.createElementNS(section.namespaceURI, 'w:br');
+    pageBreak.setAttributeNS(section.namespaceURI, 'w:type', 'page');
+    run.append(pageBreak);
+    section.parentElement?.parentElement?.append(run);
+  }
+}
