@@ -13,7 +13,7 @@ const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 /** The code of every key that an input method takes for itself. */
 const INPUT_METHOD_KEY = 229;
 /** Screen sharing and programs that type for the user send a letter that the keyboard lacks as such a key. */
-const UNNAMED_KEY = 0;
+const UNNAMED_KEY = /^(\0|Unidentified)?$/;
 
 /** Shows the picture of a view inside an element, and sends back what the user does there. */
 export class ViewSurface {
@@ -137,7 +137,7 @@ export class ViewSurface {
       const { key, code, keyCode, repeat, location } = event;
       const withCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
       // These come back as events of the input method, of the field and of the clipboard.
-      if (event.isComposing || keyCode === INPUT_METHOD_KEY || keyCode === UNNAMED_KEY) return;
+      if (event.isComposing || keyCode === INPUT_METHOD_KEY || UNNAMED_KEY.test(key)) return;
       if (withCommand && /^[cvx]$/i.test(key)) return;
       event.preventDefault();
       if (type === 'keyDown' && this.popups.takeKey(key)) return;
