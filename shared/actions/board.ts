@@ -76,7 +76,11 @@ export interface BoardActions {
   /** The format "excalidraw" writes the scene; any other a summary. */
   'board:export': BoardRequest<{ path: string; outputPath: string; format?: string }, { outputPath: string }>;
   'board:createRecoveryCopy': BoardRequest<{ path: string }, { path: string }>;
-  'board:writeRecoverySnapshot': BoardRequest<{ path: string; board: BoardDocument }, { path: string }>;
+  /** Replaces an earlier snapshot of the same board, if one is given. */
+  'board:writeRecoverySnapshot': BoardRequest<
+    { path: string; board: BoardDocument; earlier?: string },
+    { path: string }
+  >;
   /** Sent when an editor gets its first unsaved edit, and when all edits are saved. */
   'board:setUnsaved': Send<{ editorId: string; unsaved: boolean }>;
 }

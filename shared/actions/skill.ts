@@ -55,6 +55,11 @@ export interface SkillImportRefusal {
   frontmatterName?: string;
 }
 
+/** The import would replace files of an installed skill that the user has written or changed. */
+export interface SkillImportConflict {
+  ownSkill: string;
+}
+
 type HubRequest<Params, Data> = PlainRequest<Params, OstrelResult<Data>>;
 
 export interface SkillActions {
@@ -77,7 +82,11 @@ export interface SkillActions {
   getLocalSkills: Request<undefined, SkillItem[]>;
   /** Drops a row from the list of downloaded skills. The skill's files stay. */
   removeLocalSkill: Request<{ name: string }, string>;
-  'skill:importGlobal': Request<{ sourcePath: string; repairName: boolean }, ImportedSkill | SkillImportRefusal>;
+  /** `replaceOwn` imports it in spite of a `SkillImportConflict`. */
+  'skill:importGlobal': Request<
+    { sourcePath: string; repairName: boolean; replaceOwn?: boolean },
+    ImportedSkill | SkillImportRefusal | SkillImportConflict
+  >;
   /** The keys are paths of "SKILL.md" files. */
   'skill:getDisplayMetadata': Request<{ paths: string[] }, Record<string, SkillDisplayMetadata>>;
   'skill:getGlobalSkillsDir': Request<undefined, string>;

@@ -173,6 +173,20 @@ it('opens a delivered board from its card, exports a picture and a scene file, a
   const scene = await exportAs('画板文件', 'drawing', 'drawing.sketch.json');
   expect(JSON.parse(readFileSync(scene, 'utf8'))).toEqual(read(path).canvas.document);
 
+  // At twice the size, this drawing would be larger than a canvas can be.
+  const wide = createEmptyBoard({ title: 'Wide' });
+  wide.canvas.document.elements = [0, 39_900].map((x) => ({
+    ...createBoardElement(`at-${x}`, 'rectangle', x, 0),
+    ...{ width: 100, height: 60, backgroundColor: GREEN },
+  }));
+  writeFileSync(inWorkspace('wide.vboard'), JSON.stringify(wide));
+  await board.open(inWorkspace('wide.vboard'));
+  await board.button('wide.vboard').waitFor();
+  const widthOf = (file: string) => readFileSync(file).readUInt32BE(16);
+  expect(widthOf(await exportAs('PNG 图片', 'wide', 'wide.png'))).toBe(32_767);
+  await board.open(path);
+  await board.shows(BLUE);
+
   writeFileSync(inWorkspace('taken.vboard'), 'mine');
   await board.button(NAME).click();
   await board.typeName('taken');

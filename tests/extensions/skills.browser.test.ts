@@ -125,6 +125,23 @@ test('the market can be searched, filtered and paged, and an imported folder get
   await program.choosePath(unnamed);
   await page.getByText('请先重命名目录“周报”').waitFor();
 
+  // Importing it again asks before it replaces what the user has written since.
+  const checked = join(home.userData, GLOBAL_SKILLS, 'expense-check/SKILL.md');
+  writeFileSync(checked, `${readFileSync(checked, 'utf8')}先看抬头。\n`);
+  const importAgain = async (answer: string) => {
+    await page.getByRole('button', { name: '添加技能' }).click();
+    await page.getByRole('menuitem', { name: '上传技能' }).click();
+    await program.choosePath(source);
+    await settings.confirmation.getByRole('button', { name: '修复并导入' }).click();
+    await settings.confirmation.getByText('已有同名技能“expense-check”').waitFor();
+    await settings.confirmation.getByRole('button', { name: answer }).click();
+    await settings.confirmation.waitFor({ state: 'detached' });
+  };
+  await importAgain('取消');
+  expect(readFileSync(checked, 'utf8')).toContain('先看抬头');
+  await importAgain('替换');
+  await expect.poll(() => readFileSync(checked, 'utf8')).not.toContain('先看抬头');
+
   // A skill of the same name is not the market's, which replaces it only after a question.
   const own = join(home.userData, GLOBAL_SKILLS, 'weekly-report/SKILL.md');
   cpSync(home.makeFolder('my skills', 'weekly-report'), dirname(own), { recursive: true });

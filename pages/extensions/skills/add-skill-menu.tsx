@@ -7,7 +7,7 @@ import { Button } from '../../shell/kit/button.tsx';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { DropdownMenu } from '../../shell/kit/menus/dropdown-menu.tsx';
 import { toast } from '../../shell/kit/toast.ts';
-import { importGlobalSkill } from '../model/skills/skill-client.ts';
+import { type ImportConsent, importGlobalSkill } from '../model/skills/skill-client.ts';
 import { usePreparedPrompt } from './use-prepared-prompt.ts';
 
 /** Imports a skill's folder, or asks the agent to write a skill. */
@@ -20,11 +20,12 @@ export function AddSkillMenu({ onImported }: { onImported(name: string): void })
     console.debug('[SkillsPage] handleUploadSkill triggered');
     const { folder, error } = await pickFolder();
     if (error) throw new Error(error);
-    if (folder) await importFolder(folder, false);
+    if (folder) await importFolder(folder);
   }
 
-  async function importFolder(folder: string, repairName: boolean): Promise<void> {
-    const { code, msg, data } = await importGlobalSkill(folder, repairName);
+  async function importFolder(folder: string, consent: ImportConsent = {}): Promise<void> {
+    const { code, msg, data } = await importGlobalSkill(folder, consent);
+    if (data && 'ownSkill' in data) return askToReplace(folder, data.ownSkill, consent);
     if (code === 409 && data && 'canRepair' in data && data.canRepair) return askToRepair(folder, data);
     if (code !== 0 || !data || !('repaired' in data)) {
       const refusal = data && 'reason' in data ? data : null;
@@ -44,7 +45,20 @@ export function AddSkillMenu({ onImported }: { onImported(name: string): void })
       description: t('halden.skills.repairConfirm', { folder: folderName, name }),
       confirmText: t('halden.skills.repairAndImport'),
       async onConfirm() {
-        await importFolder(folder, true).catch(showFailure);
+        await importFolder(folder, { repairName: true }).catch(showFailure);
+        return true;
+      },
+    });
+  }
+
+  function askToReplace(folder: string, name: string, consent: ImportConsent): void {
+    confirm({
+      title: t('halden.skills.replaceOwnTitle'),
+      description: t('halden.skills.importOverOwnConfirm', { folder: name }),
+      confirmText: t('halden.skills.replaceOwn'),
+      danger: true,
+      async onConfirm() {
+        await importFolder(folder, { ...consent, replaceOwn: true }).catch(showFailure);
         return true;
       },
     });

@@ -5,7 +5,7 @@ import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenStore, useHalden } from '../../shell/state/halden-context.ts';
-import { installTestHost } from '../../shell/testing/test-host.ts';
+import { installTestHost, success } from '../../shell/testing/test-host.ts';
 import { SidebarNavigation } from '../../work-area/sidebar/sidebar-navigation.ts';
 import { AttachmentChips, createMentionChip } from '../editor/chips.ts';
 import { KeptDrafts } from '../editor/kept-drafts.ts';
@@ -23,8 +23,8 @@ function SelectedComposer({ onSend }: { onSend(): unknown }) {
 }
 
 /** The composer of the selection, at first that of the session "ses". */
-function showComposer(onSend = async () => {}) {
-  installTestHost();
+function showComposer(onSend = async () => {}, host = {}) {
+  installTestHost(host);
   drafts = new KeptDrafts();
   const values = createStore((set) => ({
     workspaces: [],
@@ -152,4 +152,13 @@ test('a prompt that is cut and pasted into another session keeps its files', () 
   openSession();
   paste('@chart.png');
   expect([text(), chips()]).toEqual(['@chart.png', []]);
+});
+
+test('a new task shows the permission mode of its workspace before the host has answered again', async () => {
+  const answers = [Promise.resolve(success({ permissionMode: 'allow' }))];
+  const host = { 'halden:getPermissionMode': () => answers.pop() ?? new Promise(() => {}) };
+  const { startNewTask } = showComposer(undefined, host);
+  await screen.findByRole('button', { name: '完全访问' });
+  startNewTask();
+  screen.getByRole('button', { name: '完全访问' });
 });

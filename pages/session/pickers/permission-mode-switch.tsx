@@ -11,6 +11,9 @@ import { CONTROL, moveFocusByArrows } from './picker-look.ts';
 
 const MODES: readonly OfferedMode[] = ['smart', 'allow'];
 
+/** The mode of each workspace as reported last. Each session mounts its own switch, which shows this until the host answers. */
+const reportedModes = new Map<string, OfferedMode>();
+
 interface PermissionModeSwitchProps {
   /** The workspace in which the prompt will run, which need not be the selected one. */
   workspaceId: string | null;
@@ -127,9 +130,10 @@ function useWorkspaceMode(
   listedMode: string | null | undefined,
   onModeChange: PermissionModeSwitchProps['onModeChange'],
 ) {
-  const [modes, setModes] = useState<Record<string, OfferedMode>>({});
+  const [modes, setModes] = useState<Record<string, OfferedMode>>(() => Object.fromEntries(reportedModes));
   function adopt(id: string, value: unknown) {
     const mode = normalizePermissionMode(value);
+    reportedModes.set(id, mode);
     setModes((known) => ({ ...known, [id]: mode }));
     onModeChange?.(mode);
   }

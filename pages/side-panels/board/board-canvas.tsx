@@ -31,6 +31,9 @@ import './board-canvas.css';
 
 const PNG_SCALE = 2;
 const PNG_MARGIN = 20;
+/** What Chromium can draw on one canvas, in pixels. */
+const MAX_CANVAS_SIDE = 32_767;
+const MAX_CANVAS_AREA = 16_384 ** 2;
 /** The offsets keep the drawing clear of the canvas's own toolbars. */
 const FIT = { fitToContent: true, canvasOffsets: { top: 96, right: 44, bottom: 72, left: 24 } };
 
@@ -147,12 +150,17 @@ export function renderPng(scene: CanvasContent): Promise<Blob> {
     mimeType: 'image/png',
     exportPadding: PNG_MARGIN,
     // The export ignores the scale of the app state.
-    getDimensions: (width: number, height: number) => ({
-      width: width * PNG_SCALE,
-      height: height * PNG_SCALE,
-      scale: PNG_SCALE,
-    }),
+    getDimensions: (width: number, height: number) => {
+      const scale = pngScale(width, height);
+      return { width: Math.floor(width * scale), height: Math.floor(height * scale), scale };
+    },
   });
+}
+
+/** Smaller for a drawing that would not fit on a canvas otherwise. */
+function pngScale(width: number, height: number): number {
+  const largest = Math.min(MAX_CANVAS_SIDE / Math.max(width, height), Math.sqrt(MAX_CANVAS_AREA / (width * height)));
+  return Math.min(PNG_SCALE, largest);
 }
 
 /** The canvas would replace the whole drawing with a dropped scene file, and the editor would save that. */

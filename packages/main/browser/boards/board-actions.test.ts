@@ -167,6 +167,18 @@ test("another writer's lock is respected until it is stale", async () => {
   expect(readdirSync(folder)).toEqual(['plan.vboard']);
 });
 
+test('a recovery snapshot replaces an earlier one of its board, and no other file', async () => {
+  const { folder, data, stored } = await newBoard();
+  const keep = (earlier?: string) =>
+    data<{ path: string }>('board:writeRecoverySnapshot', { board: stored(), earlier });
+  const { path } = await keep();
+  expect(await keep(path)).toEqual({ path });
+  await keep(join(folder, 'plan.vboard'));
+  await keep(join(folder, 'plan.recovery-/../../away.vboard'));
+  expect(readdirSync(folder).every((name) => /^plan\.(?:recovery-[^.]+\.)?vboard$/.test(name))).toBe(true);
+  expect(existsSync(join(folder, '..', 'away.vboard'))).toBe(false);
+});
+
 test('while its folder is away, an open board does not make it anew, and the last edits go elsewhere', async () => {
   const { folder, spareFolder, ask, data, stored } = await newBoard();
   const board = stored();

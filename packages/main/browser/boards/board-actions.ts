@@ -55,7 +55,7 @@ export function registerBoardActions(
     answer(async () => {
       const isAway = (await awayFolderOf(params.path)) !== null;
       const beside = isAway ? join(spareFolder, basename(params.path)) : params.path;
-      return { path: await boards.writeRecoverySnapshot(beside, params.board) };
+      return { path: await boards.writeRecoverySnapshot(beside, params.board, params.earlier) };
     }),
   );
   actions.on('board:setUnsaved', ({ params }) => unsavedBoards.setUnsaved(params.editorId, params.unsaved));

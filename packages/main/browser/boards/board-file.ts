@@ -53,9 +53,20 @@ export async function writeFileAtomic(path: string, text: string): Promise<void>
 }
 
 export function recoveryPathOf(path: string): string {
-  const extension = extname(path);
   const time = new Date().toISOString().replace(/[:.]/g, '-');
-  return `${path.slice(0, path.length - extension.length)}.recovery-${time}${extension}`;
+  return `${recoveryStemOf(path)}${time}${extname(path)}`;
+}
+
+export function isRecoveryPathOf(path: string, candidate: string): boolean {
+  const stem = recoveryStemOf(path);
+  return (
+    candidate.startsWith(stem) &&
+    /^[\dTZ-]+$/.test(candidate.slice(stem.length, candidate.length - extname(path).length))
+  );
+}
+
+function recoveryStemOf(path: string): string {
+  return `${path.slice(0, path.length - extname(path).length)}.recovery-`;
 }
 
 function shortNameOf(path: string): string {

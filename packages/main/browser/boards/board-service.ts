@@ -8,7 +8,14 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { commitBoard, createEmptyBoard, newId, serializeBoard, toFileText, validateBoard } from './board-document.ts';
 import { BoardServiceError } from './board-errors.ts';
-import { assertBoardPath, MAX_BOARD_BYTES, readBoardFile, recoveryPathOf, writeFileAtomic } from './board-file.ts';
+import {
+  assertBoardPath,
+  isRecoveryPathOf,
+  MAX_BOARD_BYTES,
+  readBoardFile,
+  recoveryPathOf,
+  writeFileAtomic,
+} from './board-file.ts';
 import { embedImage, readImage } from './board-images.ts';
 import { withBoardLock } from './board-lock.ts';
 import { applyOperation } from './board-operations.ts';
@@ -119,8 +126,8 @@ export class BoardService {
   }
 
   /** Keeps a document that could not be stored beside its board, and answers the snapshot's path. */
-  async writeRecoverySnapshot(path: string, board: BoardDocument): Promise<string> {
-    const snapshot = recoveryPathOf(path);
+  async writeRecoverySnapshot(path: string, board: BoardDocument, earlier = ''): Promise<string> {
+    const snapshot = isRecoveryPathOf(path, earlier) ? earlier : recoveryPathOf(path);
     await writeFileAtomic(snapshot, serializeBoard(board));
     return snapshot;
   }

@@ -125,11 +125,13 @@ it('names the delivered files that would be lost with a worktree', async () => {
     execFileSync('git', ['-C', path, '-c', 'user.name=T', '-c', 'user.email=t@t', ...args]);
   git('add', '--all');
   git('commit', '--quiet', '--message', 'Add the text');
-  const artifacts = ['dist/报告.md', '说明[1].md', 'dist/gone.md', '/elsewhere.md'].map((file) => ({ path: file }));
+  writeFileSync(join(path, '对比.md'), 'not committed');
+  const files = ['dist/报告.md', '对比.md', '说明[1].md', 'dist/gone.md', '/elsewhere.md'];
+  const artifacts = files.map((file) => ({ path: file }));
   store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
   store.update(id, { detail: { delivery: { artifacts } as DeliveryRecord } });
   const list = () => ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
-  expect(await list()).toMatchObject({ code: 0, data: { files: ['dist/报告.md'] } });
+  expect(await list()).toMatchObject({ code: 0, data: { files: ['dist/报告.md', '对比.md'] } });
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
 });

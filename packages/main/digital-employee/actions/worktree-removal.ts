@@ -19,7 +19,7 @@ const FIND_OWN_COMMIT = 'git log --max-count=1 --format=%H --all --not --remotes
  * @param recheck Throws when the item was taken up again while git looked at the folder.
  */
 export async function removeWorkItemWorktree(
-  { worktreePath: path, workspacePathSnapshot: project }: WorkItem,
+  { worktreePath: path, workspacePathSnapshot: project, detail }: WorkItem,
   recheck: () => void,
 ): Promise<{ removed: boolean; path: string }> {
   if (!path) throw new Error('WorkItem 没有绑定 Worktree');
@@ -28,7 +28,11 @@ export async function removeWorkItemWorktree(
   const undeletable = `Worktree 中有无法删除的文件，请手动删除该文件夹后再清理：${path}`;
   if (!isCompleteWorktree(path)) throw new Error(undeletable);
   const withSubmodules = '--ignore-submodules=none';
-  if (await hasUncommittedWork(path, [withSubmodules])) throw new Error('Worktree 有未提交修改，请先处理后再清理');
+  // Before a clean-up, the user has agreed that the delivered files are deleted.
+  const delivered = await findDelivered(path, detail);
+  if (await hasUncommittedWork(path, [withSubmodules], delivered)) {
+    throw new Error('Worktree 有未提交修改，请先处理后再清理');
+  }
   // Git removes a checkout that is never clean only by force.
   const isClean = (await runGit(path, ['status', '--porcelain', withSubmodules])) === '';
   const force = (await hasSubmodules(path)) || !isClean ? ['--force'] : [];
@@ -56,7 +60,7 @@ export async function removeEarlierWorktrees(item: WorkItem, executions: WorkIte
 
 /**
  * The delivered files, and those that the user has pasted into the conversation, that neither a commit nor another folder
- * has. Git ignores them, and removes them without a word.
+ * has. They are deleted with the worktree.
  */
 export async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];

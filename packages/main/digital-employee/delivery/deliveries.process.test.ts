@@ -38,7 +38,10 @@ async function runningItem(title = 'A', deliveryMode?: DeliveryMode) {
   store.update(id, { rootSessionId: SESSION, worktreePath: path, branchName, detail });
 
   let answer = '';
-  const messages = async () => [{ info: { role: 'assistant' }, parts: [{ type: 'text', text: answer }] }];
+  const presentations: object[] = [];
+  const messages = async () => [
+    { info: { role: 'assistant' }, parts: [...presentations, { type: 'text', text: answer }] },
+  ];
   const silent = () => {};
   const shared = {
     getWorkItemStore: () => store,
@@ -66,6 +69,11 @@ async function runningItem(title = 'A', deliveryMode?: DeliveryMode) {
       writeFileSync(join(path, 'a.txt'), text);
       inWorktree('add', '--all');
       inWorktree('commit', '--quiet', '--message', text);
+    },
+    /** Presents a file to the user, as the agent does with its tool. */
+    present(file: string) {
+      const output = JSON.stringify({ type: 'present_files_result', version: 1, files: [join(path, file)] });
+      presentations.push({ type: 'tool', tool: 'velmor-artifacts_present_files', state: { output } });
     },
     /** A run that ends with these words. */
     async run(lastWords: string) {
@@ -122,6 +130,21 @@ test('the changes that the user asks for after the report of a research task are
   expect(await run('An answer to a question')).toMatchObject({ status: 'COMPLETED' });
   write('fix');
   expect(await run('Done as suggested.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
+});
+
+test('research may present a new file as its report, which is delivered once the user wants it committed', async () => {
+  const { worktree, present, run, inWorktree } = await runningItem('A', 'RESEARCH');
+  writeFileSync(join(worktree, '报告.md'), 'a');
+  writeFileSync(join(worktree, 'draft.md'), 'a');
+  present('报告.md');
+  expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error: '任务 Worktree 仍有未提交修改' });
+  rmSync(join(worktree, 'draft.md'));
+  expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED', error: null });
+  expect(await run('An answer to a question')).toMatchObject({ status: 'COMPLETED' });
+
+  inWorktree('add', '--all');
+  inWorktree('commit', '--quiet', '--message', 'Add the report');
+  expect(await run('Committed it.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
 });
 
 test('a reopened item delivers what its branch already had, unless the target branch has it', async () => {

@@ -23,6 +23,7 @@ import { classifyDelivery, currentDeliveryMode } from '../project/delivery-templ
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { fetchBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
+import { hasUncommittedWork } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
@@ -118,7 +119,8 @@ export class Settlement {
     }
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
     // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
-    const clean = found.clean || item.status === 'MR_PENDING';
+    const clean =
+      found.clean || item.status === 'MR_PENDING' || (await isWrittenReport(item, worktreePath, commit, outcome));
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }
@@ -333,6 +335,21 @@ function isSettling({ status }: WorkItem): boolean {
 
 function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
+}
+
+/**
+ * Whether research has left nothing but files that it has presented. It may not commit them, so they stay new files of its
+ * worktree.
+ */
+async function isWrittenReport(
+  { deliveryMode, detail }: WorkItem,
+  worktree: string,
+  commit: string,
+  { artifacts }: Outcome,
+): Promise<boolean> {
+  if (deliveryMode !== 'RESEARCH' || commit !== detail.baseCommitSha) return false;
+  const files = artifacts.map(({ path }) => path);
+  return !(await hasUncommittedWork(worktree, [], files));
 }
 
 /**

@@ -10,6 +10,7 @@ import { runGit } from './run-git.ts';
 /** Filters such as that of git-lfs run for each file. */
 const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
 const MODIFIED = ' M';
+const NEW = '??';
 
 interface Change {
   /** The two letters of git's short status. */
@@ -30,9 +31,15 @@ export async function recordFirstChanges(worktree: string): Promise<void> {
 /**
  * Whether a worktree has uncommitted changes that somebody has made there.
  * @param options Further ones for "git status".
+ * @param delivered New files that do not count, because the user has them as a delivery.
  */
-export async function hasUncommittedWork(worktree: string, options: string[] = []): Promise<boolean> {
-  const changes = await listChanges(worktree, options);
+export async function hasUncommittedWork(
+  worktree: string,
+  options: string[] = [],
+  delivered: readonly string[] = [],
+): Promise<boolean> {
+  const found = await listChanges(worktree, options);
+  const changes = found.filter(({ state, path }) => state !== NEW || !delivered.includes(path));
   if (changes.length === 0) return false;
   const first = new Set(
     readIfPresent(await recordOf(worktree))

@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
+import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { commitInRequest, REQUEST_EVENTS } from '../delivery/request-events.ts';
+import { commitInRequest } from '../delivery/request-events.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -14,9 +15,6 @@ import type { PreparingItems, StartedRun } from './start-work-item.ts';
 
 const CONTINUATION =
   '\n这是一次继续执行。请先检查当前任务目录中的已有改动和提交，再从上次中断处继续，不要丢失已有成果。';
-
-const DELIVERY_FAILED = 'work_item.settlement_failed';
-const DELIVERED = [...REQUEST_EVENTS, 'work_item.report_completed'];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -113,16 +111,10 @@ export class WorkItemContinuation {
     // A follow-up prompt in the session may have restarted the item meanwhile.
     preparation.requireUnchanged(blocked);
     preparation.beginRun(id, session.id, { sessionId: session.id, resumed: true });
-    const addition = CONTINUATION + this.failedDelivery(blocked);
+    const failure = failedDeliveryBlock(this.needs.getWorkItemStore(), blocked);
+    const addition = [CONTINUATION, failure].filter(Boolean).join('\n');
     await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', addition);
     return { item: preparation.existing(id), session };
-  }
-
-  /** What stopped the last delivery, which only the employee can put right. Empty when something was delivered since. */
-  private failedDelivery({ id, currentExecutionId }: WorkItem): string {
-    const last = this.needs.getWorkItemStore().findLastEvent(id, DELIVERY_FAILED, ...DELIVERED);
-    const isOpen = last?.eventType === DELIVERY_FAILED && last.executionId === currentExecutionId;
-    return isOpen ? `\n上次未能交付的原因：${last.payload.message}` : '';
   }
 
   private async checkOut(item: WorkItem) {

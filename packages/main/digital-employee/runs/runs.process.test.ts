@@ -237,14 +237,18 @@ test('a continued employee is told what stopped its last delivery, until it has 
   const id = await at.create();
   at.model.reply(bash('echo > left.txt'), SUMMARY);
   await at.start(id);
-  await at.reaches(id, 'BLOCKED');
+  const { rootSessionId } = await at.reaches(id, 'BLOCKED');
+  const sessionId = rootSessionId ?? '';
+  const followUp = { workspaceId: at.workspaceId, sessionId };
+  const told = { data: { learningContext: expect.stringContaining(reason) } };
+  expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject(told);
+  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
   at.model.reply(bash('rm left.txt'), SUMMARY);
   await at.continue(id);
-  const { rootSessionId } = await at.reaches(id, 'COMPLETED');
+  await at.reaches(id, 'COMPLETED');
   expect(lastPrompt()).toContain(reason);
 
-  const sessionId = rootSessionId ?? '';
-  await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId: at.workspaceId, sessionId });
+  expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).not.toMatchObject(told);
   await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
   at.model.reply(SUMMARY);
   await at.continue(id);

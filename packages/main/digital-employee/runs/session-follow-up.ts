@@ -7,6 +7,7 @@ import { type ExecutionPrompts, integrationContextBlock } from '../context/execu
 import { hasRegression } from '../context/regression-config.ts';
 import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery-status.ts';
 import { recordBranches } from '../delivery/employee-branch.ts';
+import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
@@ -76,6 +77,8 @@ export class SessionFollowUps {
       learnings.learningPromptBlock(applicable),
       integrationContextBlock(item),
     ];
+    const failure = failedDeliveryBlock(getWorkItemStore(), item);
+    if (failure) blocks.push(failure);
     return { item: withoutSkills(item), learningContext: blocks.join('\n'), agent: item.executionAgent.id };
   }
 

@@ -24,8 +24,8 @@ export function registerSkillActions(actions: ActionDispatcher, skills: SkillMan
   actions.on('getLocalSkills', () => skills.getLocalSkills());
   actions.on('removeLocalSkill', ({ name }) => skills.removeLocalSkill(name));
 
-  actions.on('skill:importGlobal', ({ sourcePath, repairName }) =>
-    skills.importGlobalSkill(firstText(sourcePath), repairName === true),
+  actions.on('skill:importGlobal', ({ sourcePath, repairName, replaceOwn }) =>
+    skills.importGlobalSkill(firstText(sourcePath), repairName === true, replaceOwn === true),
   );
   actions.on('skill:getDisplayMetadata', ({ paths }) => success(displayMetadataOf(paths)));
   actions.on('skill:getGlobalSkillsDir', () => {

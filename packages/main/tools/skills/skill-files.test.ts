@@ -102,11 +102,11 @@ test('reads display metadata, and writes a Chinese heading back only into a plai
   expect(Object.keys(displayMetadataOf(many))).toHaveLength(500);
 });
 
-test('imports a folder over the installed skill, and repairs its name only when asked', async () => {
+test('imports a folder over the installed skill, and repairs its name or replaces its own files only when asked', async () => {
   const folder = testFolder(['skills/notes/kept.md', 'skills/notes/same.md', 'from/notes/same.md', 'empty/a']);
-  const run = (source: string, repairName = false) =>
+  const run = (source: string, repairName = false, replaceOwn = false) =>
     importSkill(
-      { sourcePath: join(folder, source), repairName },
+      { sourcePath: join(folder, source), repairName, replaceOwn },
       join(folder, 'skills'),
       new SkillPlacement(hostLogger),
     );
@@ -122,7 +122,10 @@ test('imports a folder over the installed skill, and repairs its name only when 
   expect(await run('from/notes')).toMatchObject({ code: 409, data: { canRepair: true, frontmatterName: 'Other' } });
   expect(read('skills/notes/same.md')).toBe('skills/notes/same.md');
 
-  expect(await run('from/notes', true)).toMatchObject({ code: 0, data: { name: 'notes', repaired: true } });
+  expect(await run('from/notes', true)).toMatchObject({ code: 409, data: { ownSkill: 'notes' } });
+  expect(read('skills/notes/same.md')).toBe('skills/notes/same.md');
+
+  expect(await run('from/notes', true, true)).toMatchObject({ code: 0, data: { name: 'notes', repaired: true } });
   expect(['kept.md', 'same.md', 'SKILL.md'].map((name) => read(`skills/notes/${name}`))).toEqual([
     'skills/notes/kept.md',
     'from/notes/same.md',

@@ -1,21 +1,27 @@
-import { existsSync, lstatSync, readlinkSync, realpathSync, statSync, symlinkSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, readlinkSync, realpathSync, statSync, symlinkSync } from 'node:fs';
 import { cp, rm } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
-import type { ImportedSkill, SkillImportRefusal } from '@velmor/shared/actions/skill';
+import {
+  type ImportedSkill,
+  OWN_SKILL_IN_PLACE,
+  type SkillImportConflict,
+  type SkillImportRefusal,
+} from '@velmor/shared/actions/skill';
 import { isTaken } from '../../agent-config/files/agent-folder.ts';
 import { writeIfChanged } from '../../agent-config/files/config-file.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { INSTALL_MARKER_FILE, SKILL_FILE } from './skill-folders.ts';
+import { filesIn, holdsOwnContent } from './skill-origin.ts';
 import type { SkillPlacement } from './skill-placement.ts';
 import { validateSkill } from './skill-validation.ts';
 
-export type ImportResult = ActionResult<ImportedSkill | SkillImportRefusal>;
+export type ImportResult = ActionResult<ImportedSkill | SkillImportRefusal | SkillImportConflict>;
 
 /** Copies a skill's folder over the one of its name in `skillsFolder`, whose other files stay. */
 export async function importSkill(
-  { sourcePath, repairName }: { sourcePath: string; repairName: boolean },
+  { sourcePath, repairName, replaceOwn }: { sourcePath: string; repairName: boolean; replaceOwn: boolean },
   skillsFolder: string,
   placement: SkillPlacement,
 ): Promise<ImportResult> {
@@ -41,6 +47,10 @@ export async function importSkill(
   const repairIn = (folder: string) => repaired && writeIfChanged(join(folder, SKILL_FILE), skill.repairedContent);
   if (installed === realpathSync(source)) repairIn(targetPath);
   else {
+    if (installed && !replaceOwn && (await replacesOwnFile(installed, source, skill.repairedContent))) {
+      const msg = `A skill named ${folderName} with other files is already installed`;
+      return { code: OWN_SKILL_IN_PLACE, msg, data: { ownSkill: folderName } };
+    }
     await placement.place(skillsFolder, folderName, async (folder) => {
       await copySkill(realpathSync(source), folder);
       if (installed) await copyMissingFiles(installed, folder);
@@ -51,6 +61,18 @@ export async function importSkill(
   }
   const msg = repaired ? 'Skill imported and repaired' : 'Skill imported';
   return { code: 0, msg, data: { name: folderName, targetPath, repaired } };
+}
+
+/** Whether the copy would change a file that only the installed skill has in this form. */
+async function replacesOwnFile(installed: string, source: string, skillText: string): Promise<boolean> {
+  if (!(await holdsOwnContent(installed))) return false;
+  return (await filesIn(source)).some((path) => {
+    const name = relative(source, path);
+    const present = join(installed, name);
+    if (!statOf(path)?.isFile() || !statOf(present)?.isFile()) return false;
+    const text = name === SKILL_FILE ? Buffer.from(skillText) : readFileSync(path);
+    return !text.equals(readFileSync(present));
+  });
 }
 
 /** A link inside the skill leads to the copied file. One that leads out of the skill still leads to the same place. */

@@ -144,9 +144,9 @@ export class SkillManager {
     return success(this.localSkills);
   }
 
-  async importGlobalSkill(sourcePath: string, repairName: boolean): Promise<ImportResult> {
+  async importGlobalSkill(sourcePath: string, repairName: boolean, replaceOwn: boolean): Promise<ImportResult> {
     try {
-      return await importSkill({ sourcePath, repairName }, this.globalSkillsFolder, this.placement);
+      return await importSkill({ sourcePath, repairName, replaceOwn }, this.globalSkillsFolder, this.placement);
     } catch (error) {
       this.log.error('导入本地 skill 失败：', error);
       return { code: 500, msg: messageOf(error) || 'Import skill failed', data: null };

@@ -38,7 +38,8 @@ async function digestOf(folder: string): Promise<string | null> {
   return hash.digest('hex');
 }
 
-async function filesIn(folder: string): Promise<string[]> {
+/** All files and links except generated ones and the marker. */
+export async function filesIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   const paths = entries
     .filter(({ name }) => !GENERATED.has(name) && name !== INSTALL_MARKER_FILE)

@@ -32,8 +32,14 @@ export function requestSkillDownload(
   return callHost('downloadSkill', { skillId, workspacePath, version, ...params }, SILENT);
 }
 
-export function importGlobalSkill(sourcePath: string, repairName = false) {
-  return callHost('skill:importGlobal', { sourcePath, repairName }, SILENT);
+/** What the user has agreed to. */
+export interface ImportConsent {
+  repairName?: boolean;
+  replaceOwn?: boolean;
+}
+
+export function importGlobalSkill(sourcePath: string, consent: ImportConsent) {
+  return callHost('skill:importGlobal', { sourcePath, repairName: false, ...consent }, SILENT);
 }
 
 export function deleteSkillByPath(path: string) {

@@ -43,9 +43,9 @@ export const boardClient = {
     dataOf(await callHost('board:export', { path, outputPath, format: 'excalidraw' }, SILENT));
   },
 
-  /** Answers the snapshot's path. */
-  async writeRecoverySnapshot(path: string, board: BoardDocument): Promise<string> {
-    return dataOf(await callHost('board:writeRecoverySnapshot', { path, board }, SILENT)).path;
+  /** Answers the snapshot's path. An earlier snapshot is replaced. */
+  async writeRecoverySnapshot(path: string, board: BoardDocument, earlier?: string): Promise<string> {
+    return dataOf(await callHost('board:writeRecoverySnapshot', { path, board, earlier }, SILENT)).path;
   },
 };
 

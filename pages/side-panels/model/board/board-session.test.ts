@@ -131,6 +131,34 @@ test('in a conflict the newer board is loaded only when all local edits are in t
   });
 });
 
+test('a conflict that the user leaves open has a current copy, which no sudden end of the program can take', async () => {
+  const { session, disk, handlers, working, draw } = await openTestBoard();
+  draw('a');
+  disk.board = testBoard(2, ['agent']);
+  await pass(800);
+  expect(disk.snapshots).toEqual([['a']]);
+  const slow = lateAnswer();
+  handlers['board:writeRecoverySnapshot'] = (params) => {
+    working['board:writeRecoverySnapshot'](params);
+    return slow.handler();
+  };
+  draw('b');
+  await pass(800);
+  draw('while the copy is written');
+  await pass(800);
+  Object.assign(handlers, working);
+  slow.give(success({ path: '/work/copy.vboard' }));
+  await pass(800);
+  expect(disk.snapshots).toEqual([['a', 'b', 'while the copy is written']]);
+
+  await session.preserveAndReload();
+  expect(disk.snapshots).toHaveLength(1);
+  disk.board = testBoard(9, ['agent']);
+  draw('later');
+  await pass(800);
+  expect(disk.snapshots).toHaveLength(2);
+});
+
 test('a stroke drawn while the copy is written is not thrown away, and leaving keeps it too', async () => {
   const { session, disk, handlers, working, draw, shown } = await openTestBoard();
   draw('mine');

@@ -66,6 +66,8 @@ export class BoardSession {
   private pendingExternalBoard: BoardDocument | null = null;
   private inflightSave: Promise<BoardDocument | null> | null = null;
   private lastSaveFailed = false;
+  /** The recovery copy of the unsaved edits. */
+  private copyPath: string | undefined;
   private polling = false;
   /** Of the file as the last poll read it. */
   private polledStamp: string | null = null;
@@ -166,7 +168,7 @@ export class BoardSession {
     const generation = this.editGeneration;
     this.scheduler.cancel();
     try {
-      this.view.setState({ recoveryPath: await boardClient.writeRecoverySnapshot(this.path, pendingBoard) });
+      this.view.setState({ recoveryPath: await this.writeCopy(pendingBoard) });
       const latest = this.pendingExternalBoard ?? (await boardClient.read(this.path));
       await this.inflightSave;
       if (this.unsaved && generation === this.editGeneration) this.applyLoadedBoard(latest);
@@ -200,11 +202,26 @@ export class BoardSession {
     const pendingBoard = this.pendingBoard();
     if (!pendingBoard) return;
     try {
-      const path = await boardClient.writeRecoverySnapshot(this.path, pendingBoard);
+      const path = await this.writeCopy(pendingBoard);
       showHudToast(i18n.t('halden.board.recoveryCreated', { path }));
     } catch (error) {
       showHudToast(`${i18n.t('halden.board.status.error')}: ${messageOf(error)}`);
     }
+  }
+
+  private async writeCopy(board: BoardDocument): Promise<string> {
+    this.copyPath = await boardClient.writeRecoverySnapshot(this.path, board, this.copyPath);
+    return this.copyPath;
+  }
+
+  /** The user may draw on for long before they end a conflict, and the program may end without notice. */
+  private async backUp(): Promise<void> {
+    const [pendingBoard, generation] = [this.pendingBoard(), this.editGeneration];
+    if (!pendingBoard) return;
+    await this.writeCopy(pendingBoard).catch(() => {
+      // The copy that the user asks for, or that leaving makes, reports its failure.
+    });
+    if (generation !== this.editGeneration) this.scheduleSave();
   }
 
   private scheduleSave(): void {
@@ -227,6 +244,7 @@ export class BoardSession {
     } catch (error) {
       this.lastSaveFailed = true;
       this.showSaveFailure(error);
+      if (codeOf(error) === 'REVISION_CONFLICT') await this.backUp();
       return null;
     }
   }
@@ -295,6 +313,7 @@ export class BoardSession {
     this.tellUnsaved(false);
     this.unsaved = null;
     this.lastSaveFailed = false;
+    this.copyPath = undefined;
     this.pendingExternalBoard = null;
     this.view.setState({ baseBoard, status: 'saved', message: null, inConflict: false });
   }

@@ -5,6 +5,7 @@ import { createBoardElement, newId } from '../board-document.ts';
 import { applyOperation, findElement, finiteOr, patchElement } from '../board-operations.ts';
 import { bindLabel, centredIn, DEFAULT_FONT_SIZE, fitShapeToLabel, measureAgentText } from '../text-layout.ts';
 import { bindingTo, centreOf, endsOf, labelPlaceOn, pathOf, routeArrow } from './arrows.ts';
+import { type Box, boxOf, intersects } from './boxes.ts';
 import type { DrawingStep, StepOf } from './drawing-steps.ts';
 
 export const AGENT: BoardActor = { type: 'agent' };
@@ -13,7 +14,8 @@ const LABELLED_TYPES = ['rectangle', 'ellipse', 'diamond', 'arrow'];
 
 /**
  * Carries out the model's steps on the board, in place. A board operation changes exactly one element, so this adds
- * what the canvas does for a person: arrows, and labels and arrows that follow their element.
+ * what the canvas does for a person: arrows, labels and arrows that follow their element, and pages that hold what lies
+ * inside them.
  */
 export function drawSteps(board: BoardDocument, steps: DrawingStep[]): void {
   for (const [index, step] of steps.entries()) {
@@ -23,6 +25,7 @@ export function drawSteps(board: BoardDocument, steps: DrawingStep[]): void {
       throw new Error(`Nothing was drawn. Step ${index + 1} (${step.type}) failed: ${messageOf(error)}`);
     }
   }
+  assignToPages(board);
 }
 
 export function liveElements(board: BoardDocument): CanvasElement[] {
@@ -79,6 +82,7 @@ function addArrow(board: BoardDocument, step: StepOf<'add_arrow'>): void {
 
 function update(board: BoardDocument, { id, patch }: StepOf<'update_element'>): void {
   const element = requireLive(board, id);
+  if (element.type === 'frame') movePageContent(board, element, patch);
   if (element.type === 'text') {
     applyOperation(board, { type: 'update_element', id, patch }, AGENT);
   } else {
@@ -91,9 +95,51 @@ function update(board: BoardDocument, { id, patch }: StepOf<'update_element'>): 
   if (![patch.x, patch.y, patch.width, patch.height, patch.text, patch.fontSize].some((each) => each !== undefined)) {
     return;
   }
-  for (const arrow of arrowsAt(board, element)) {
-    patchElement(arrow, routeArrow(board, arrow, pathOf(arrow)));
-    placeLabel(board, arrow);
+  for (const arrow of arrowsAt(board, element)) reattach(board, arrow);
+}
+
+function reattach(board: BoardDocument, arrow: CanvasElement): void {
+  patchElement(arrow, routeArrow(board, arrow, pathOf(arrow)));
+  placeLabel(board, arrow);
+}
+
+/**
+ * The canvas moves a frame together with the elements that name it, and cuts these off at its border. An element that
+ * the user has drawn across the border stays with its frame, but an arrow that leads out of a page must be seen whole.
+ */
+function assignToPages(board: BoardDocument): void {
+  const live = liveElements(board);
+  const frames = live.filter(({ type }) => type === 'frame');
+  const byId = new Map(live.map((element) => [element.id, element]));
+  for (const element of live) {
+    if (element.type === 'frame') continue;
+    const owner = byId.get(element.containerId ?? '') ?? element;
+    const box = boxOf(owner);
+    const isAttached = Object.values(endsOf(owner)).some(Boolean);
+    const current = isAttached ? undefined : frames.find(({ id }) => id === element.frameId);
+    const frame = current && intersects(current, box) ? current : frames.findLast((each) => holds(each, box));
+    const frameId = frame?.id ?? null;
+    if (frameId !== (element.frameId ?? null)) patchElement(element, { frameId });
+  }
+}
+
+/** Includes a bar as wide as the page. */
+function holds(page: Box, { x, y, width, height }: Box): boolean {
+  return x >= page.x && y >= page.y && x + width <= page.x + page.width && y + height <= page.y + page.height;
+}
+
+function movePageContent(board: BoardDocument, page: CanvasElement, to: { x?: number; y?: number }): void {
+  const [dx, dy] = [(to.x ?? page.x) - page.x, (to.y ?? page.y) - page.y];
+  if (dx === 0 && dy === 0) return;
+  assignToPages(board);
+  const live = liveElements(board);
+  const content = live.filter(({ frameId }) => frameId === page.id);
+  for (const element of content) patchElement(element, { x: element.x + dx, y: element.y + dy });
+  const moved = new Set<unknown>(content.map(({ id }) => id));
+  for (const arrow of live) {
+    const ends = Object.values(endsOf(arrow)).filter(Boolean);
+    const isCarried = moved.has(arrow.id) && ends.every((id) => moved.has(id));
+    if (!isCarried && ends.some((id) => moved.has(id))) reattach(board, arrow);
   }
 }
 

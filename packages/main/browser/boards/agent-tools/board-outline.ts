@@ -2,18 +2,12 @@ import type { BoardDocument, CanvasElement } from '@velmor/shared/board-document
 import { firstText } from '../../../core/base/json-texts.ts';
 import { liveElements } from './agent-drawing.ts';
 import { endsOf } from './arrows.ts';
+import { type Box, boxOf, intersects } from './boxes.ts';
 
 // A board in few tokens: the file itself has some thirty fields for each element, and its images.
 
 const SOLID_TYPES = ['rectangle', 'ellipse', 'diamond', 'text', 'image'];
 const MAX_OVERLAPS = 20;
-
-interface Box {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
 
 export function outlineOf(board: BoardDocument) {
   const { pages, interactions, prototypes, webpages } = board.extensions;
@@ -75,19 +69,8 @@ function findOverlaps(board: BoardDocument, isChanged: (element: CanvasElement) 
     .slice(0, MAX_OVERLAPS);
 }
 
-function intersects(a: Box, b: Box): boolean {
-  return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
-}
-
 function contains(a: Box, b: Box): boolean {
   return a.x < b.x && a.y < b.y && a.x + a.width > b.x + b.width && a.y + a.height > b.y + b.height;
-}
-
-/** The `x` and `y` of a line or a stroke are its first point, which need not be its top left corner. */
-function boxOf({ x, y, width, height, points }: CanvasElement): Box {
-  if (!Array.isArray(points)) return { x, y, width, height };
-  const least = (axis: number) => points.reduce((min: number, point) => Math.min(min, point[axis]), 0);
-  return { x: x + least(0), y: y + least(1), width, height };
 }
 
 function boundsOf(board: BoardDocument): Box | undefined {

@@ -44,7 +44,7 @@ export const drawingStep = z.discriminatedUnion('type', [
     strokeColor: colour,
     strokeStyle,
   }),
-  step('update_element', 'Changes an element. Its label and its arrows follow.', {
+  step('update_element', 'Changes an element. Its label, its arrows and what lies inside a page follow.', {
     id,
     patch: z.strictObject({
       x: z.number().optional(),

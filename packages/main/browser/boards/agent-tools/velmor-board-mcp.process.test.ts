@@ -63,6 +63,54 @@ test('labels and arrows follow an element that is moved, renamed and deleted', a
   expect((await call('read_board')).elements).toMatchObject([{ id: 'a' }, { id: 'b', text: 'b' }, { type: 'image' }]);
 });
 
+test('a page holds what lies inside it and takes that along, and elbow arrows keep their right angles', async () => {
+  const { folder, draw, element } = await connect();
+  const page = { type: 'add_page', pageId: 'home', name: 'Home', x: 0, y: 0, width: 390, height: 800 };
+  await draw(box('out', 600), { ...box('bar', 0), width: 390 }, box('in', 100, 300), page, {
+    ...arrow,
+    from: 'in',
+    to: 'out',
+  });
+  const frames = async (...ids: string[]) => (await Promise.all(ids.map(element))).map((each) => each?.frameId);
+  expect(await frames('bar', 'in', 'in_label', 'out', 'ab')).toEqual([
+    'frame_home',
+    'frame_home',
+    'frame_home',
+    null,
+    null,
+  ]);
+
+  const stored = await readBoardFile(join(folder, path));
+  const drawnByUser = {
+    elbowed: true,
+    startBinding: { elementId: 'in', fixedPoint: [0.5, 1] },
+    endBinding: { elementId: 'out', fixedPoint: [0.5, 1] },
+  };
+  for (const each of stored.canvas.document.elements) if (each.id === 'ab') Object.assign(each, drawnByUser);
+  writeFiles(folder, { [path]: JSON.stringify(stored) });
+  await draw({ type: 'update_element', id: 'frame_home', patch: { x: -300, y: 100 } });
+  expect(await element('in')).toMatchObject({ x: -200, y: 400 });
+  expect(await element('in_label')).toMatchObject({ frameId: 'frame_home', y: 428.8 });
+  expect(await element('ab')).toMatchObject({
+    x: -110,
+    y: 480,
+    points: [
+      [0, 0],
+      [0, 24],
+      [800, 24],
+      [800, -400],
+    ],
+  });
+
+  await draw({ ...arrow, id: 'inner', from: 'bar', to: 'in' });
+  expect(await frames('inner', 'inner_label')).toEqual(['frame_home', 'frame_home']);
+  await draw({ type: 'update_element', id: 'in', patch: { x: 300 } });
+  expect(await frames('inner', 'inner_label', 'in')).toEqual([null, null, null]);
+
+  await draw({ type: 'delete_element', id: 'frame_home' });
+  expect(await frames('bar', 'in', 'in_label')).toEqual([null, null, null]);
+});
+
 test('calls that come at the same time are all stored', async () => {
   const { call, draw } = await connect();
   await Promise.all(Array.from({ length: 8 }, (_, index) => draw(box(`box${index}`, index * 300))));

@@ -35,6 +35,8 @@ export const skills: Translated<typeof zh> = {
   replaceOwnConfirm:
     'A skill named "{{folder}}" already exists. It did not come from the market, or may have been changed since. If you continue, the market version replaces all files in its folder, and they cannot be restored.',
   replaceOwn: 'Replace',
+  importOverOwnConfirm:
+    'A skill named "{{folder}}" already exists, and its files differ from those in the selected folder. If you continue, the selected files replace those of the same name, which cannot be restored.',
   upload: 'Upload Skill',
   create: 'Create Skill',
   repairTitle: 'Skill name needs repair',

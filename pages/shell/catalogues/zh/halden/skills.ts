@@ -32,6 +32,8 @@ export const skills = {
   replaceOwnConfirm:
     '已有同名技能“{{folder}}”。它不是来自技能市场，或安装后可能有改动。继续后，该文件夹中的所有文件都会被市场版本替换，无法恢复。',
   replaceOwn: '替换',
+  importOverOwnConfirm:
+    '已有同名技能“{{folder}}”，其中的文件与所选目录中的不同。继续后，同名文件会被所选目录中的替换，无法恢复。',
   upload: '上传技能',
   create: '创建技能',
   repairTitle: '技能名称需要修复',

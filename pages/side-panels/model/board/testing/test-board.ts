@@ -51,7 +51,9 @@ export async function openTestBoard(board = testBoard(1)) {
     'board:read': () => success(disk.board),
     'board:write': write,
     'board:writeRecoverySnapshot': (params: unknown) => {
-      disk.snapshots.push(idsOf((params as { board: unknown }).board));
+      const { board, earlier } = params as { board: unknown; earlier?: string };
+      if (earlier) disk.snapshots.pop();
+      disk.snapshots.push(idsOf(board));
       return success({ path: '/work/copy.vboard' });
     },
   };
