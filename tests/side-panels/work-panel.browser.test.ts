@@ -139,15 +139,15 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await go(`${site.url}/empty`);
   await failure.getByText('服务器已响应').waitFor();
   expect(await failure.innerText()).not.toContain('无法连接');
-  await go(`${site.url}/two`);
-  await panel.shows('Page two');
+  await go(`${site.url}/three`);
+  await panel.shows('Page three');
 
   await go('/no/such.html');
   await failure.getByText('找不到此文件').waitFor();
   expect(await panel.address.inputValue()).toBe('/no/such.html');
   await failure.getByRole('button', { name: '重新加载' }).click();
   await failure.waitFor({ state: 'detached' });
-  await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/two`);
+  await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/three`);
 });
 
 it("the keys for a new chat and a reload, pressed in a tab's page, leave what the user has typed in another", async () => {
