@@ -135,7 +135,7 @@ export interface WorkItem extends RunState {
 /** What a list of thousands of items needs of each. Every whole item is one, too. */
 export type WorkItemRow = Pick<
   WorkItem,
-  'id' | 'workspaceId' | 'employeeId' | 'sourceKey' | 'title' | 'status' | 'createdAt' | 'updatedAt'
+  'id' | 'workspaceId' | 'employeeId' | 'sourceKey' | 'title' | 'status' | 'rootSessionId' | 'createdAt' | 'updatedAt'
 > & {
   detail: {
     employeeInstanceId?: string;

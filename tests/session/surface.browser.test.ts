@@ -170,12 +170,19 @@ it('answers a sub-agent\'s requests in the session that called it, and remembers
   await view.main.getByRole('region', { name: '权限请求' }).getByText('touch a').waitFor();
   await view.button('始终允许').click();
   await view.main.getByRole('region', { name: '权限请求' }).getByText('touch b').waitFor();
+
+  // The user may also watch the sub-agent, whose session was opened after the request.
+  await work.sidebar.getByRole('button', { name: '展开子会话' }).click();
+  await view.open('Helper');
+  await view.main.getByRole('region', { name: '权限请求' }).getByText('touch b').waitFor();
   await view.button('允许一次').click();
+  await view.open('Delegate');
   await view.main.getByRole('region', { name: 'Agent 提问' }).getByText('Both files').click();
   await view.says('All done.');
 
-  await work.sidebar.getByRole('button', { name: '展开子会话' }).click();
-  await view.sessionRow('Helper').click();
+  await view.open('Helper');
   await view.says('Answer: Both files');
   expect(await view.editor.count()).toBe(0);
+  // It would write the prompt into the composer that is missing here.
+  expect(await view.button('重新发送').count()).toBe(0);
 });

@@ -19,7 +19,7 @@ const FORMULA = `<mc:AlternateContent><mc:Choice Requires="a14"/><mc:Fallback><p
   <p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm>
   <a:blipFill><a:blip r:embed="rId1"/><a:stretch/></a:blipFill></p:spPr></p:sp></mc:Fallback></mc:AlternateContent>`;
 const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="ftr" idx="11"/></p:nvPr></p:nvSpPr>
-  <p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>内部资料</a:t></a:r></a:p></p:txBody></p:sp>`;
+  <p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>内部资料</a:t></a:r><a:fld id="{0}" type="slidenum"><a:rPr lang="zh-CN"/><a:t>第7页</a:t></a:fld></a:p></p:txBody></p:sp>`;
 const DECISION = `<p:sp><p:nvSpPr><p:cNvPr id="52" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>
   <a:off x="0" y="900000"/><a:ext cx="900000" cy="900000"/></a:xfrm><a:prstGeom prst="flowChartDecision"><a:avLst/>
   </a:prstGeom><a:solidFill><a:srgbClr val="123456"/></a:solidFill></p:spPr><p:txBody><a:bodyPr/><a:p/></p:txBody></p:sp>`;
@@ -35,6 +35,14 @@ const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:v
 const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r></w:moveFrom></w:p>
   <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
   <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r><w:r><w:t>同意</w:t></w:r></w:p>`;
+
+const textRun = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+const TICK_BOX = `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>
+  </w:ffData></w:fldChar></w:r><w:r><w:instrText>FORMCHECKBOX</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+/** The texts of a paragraph that do not stand in it as such. */
+const CAPTION = `<w:p>${textRun('表')}<w:fldSimple w:instr=" SEQ 表 \\* ARABIC ">${textRun('7')}</w:fldSimple>
+  <w:r><w:t>：010</w:t><w:noBreakHyphen/><w:t>8888</w:t></w:r><w:r><w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr>
+  <w:rt>${textRun('hé')}</w:rt><w:rubyBase>${textRun('和')}</w:rubyBase></w:ruby></w:r>${TICK_BOX}${textRun('是')}</w:p>`;
 
 const mathText = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
 const WORD_FORMULA = `<w:p><m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:sSubSup>
@@ -70,13 +78,14 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const added = TEXT_BOX + REVISED + WORD_FORMULA + OBJECT;
+  const added = TEXT_BOX + REVISED + CAPTION + WORD_FORMULA + OBJECT;
   const withAdded = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${added}`) };
   await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
   expect(await frame.getByText('移动的条款').count()).toBe(1);
   await frame.getByText('☑同意').waitFor();
+  await frame.getByText('表7：010\u20118888和(hé)☒是').waitFor();
   expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→');
   expect(await frame.locator('img').count()).toBe(2);
   await isDrawn(frame.locator('img').first());
@@ -172,6 +181,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   const background = frame.locator('[style*="background-image"]');
   expect(await background.getAttribute('style')).toContain('background-size: 100% 125%');
   expect(await frame.locator('svg [fill="rgba(18,52,86,1)"]').count()).toBe(1);
+  await frame.getByText('第7页').waitFor();
   const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y;
   expect(await topOf('内部资料')).toBeGreaterThan((await topOf('华南与西南改善')) ?? Number.NaN);
   const withDates = (xml: string) =>

@@ -93,6 +93,17 @@ it('types into the composer after a project was created or chosen', async () => 
   await page.getByRole('menuitemradio', { name: 'Report' }).click();
   await typed.waitFor();
 
+  const session = sidebar
+    .session(await sidebar.addSession(other.id, 'Plan'))
+    .getByRole('button')
+    .first();
+  for (const _ of ['opens it', 'is already open']) {
+    await session.click();
+    await typed.waitFor();
+  }
+  for (const mode of ['对话模式', '工作模式']) await sidebar.root.getByText(mode, { exact: true }).click();
+  await typed.waitFor();
+
   // The next dialog opens before the composer has got the focus.
   await sidebar.root.getByRole('button', { name: '新建任务区' }).click();
   await page.keyboard.type('First');

@@ -31,6 +31,9 @@ export const WorkSurfaceHost = memo(function WorkSurfaceHost({ visible }: { visi
     },
     [store],
   );
+  useEffect(() => {
+    if (visible) dispatchWindowEvent('composer:focus');
+  }, [visible]);
   return (
     <HaldenAppProvider onGotoSession={selectSession}>
       <WorkspaceShell visible={visible} />

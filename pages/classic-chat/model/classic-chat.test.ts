@@ -117,6 +117,30 @@ test('the rest of a stopped answer comes before the next question, which is then
   expect([store.getState().isTyping, host.got('askQuestion').length]).toEqual([true, 2]);
 });
 
+test('a question is sent only with the earlier ones: after a failed load they are loaded again', async () => {
+  const getChatList = vi
+    .fn()
+    .mockReturnValueOnce(failure('offline'))
+    .mockReturnValueOnce(failure('offline'))
+    .mockReturnValue(loaded([item(10, 1)], [entry(10, 'user', 'Q')]));
+  const { host, chat, store, texts } = chatWith({ getChatList, addNewChat: () => success({ itemId: 11 }) });
+  chat.open(1);
+  await vi.waitFor(() => expect(store.getState().phase).toBe('failed'));
+  expect(await store.getState().addChat('Next')).toBe(false);
+  expect([store.getState().phase, host.got('addNewChat')]).toEqual(['failed', []]);
+  expect(await store.getState().addChat('Next')).toBe(true);
+  expect([store.getState().phase, texts()]).toEqual(['ready', ['Q', 'Next']]);
+});
+
+test('a question that was sent during the load waits in the composer while an earlier one is answered', async () => {
+  const late = lateAnswer();
+  const { host, chat, store } = chatWith({ getChatList: late.handler, addNewChat: () => success({ itemId: 11 }) });
+  chat.open(1);
+  const sent = store.getState().addChat('Next');
+  late.give(loaded([item(10, 0)], [entry(10, 'user', 'Q')]));
+  expect([await sent, host.got('addNewChat'), host.got('askQuestion').length]).toEqual([false, [], 1]);
+});
+
 test('a question that was not sent keeps its attachments, and the user is told', async () => {
   const addNewChat = vi.fn().mockReturnValue(failure('error', -1));
   const createConversation = () => ({ code: -1, data: null, msg: '' });

@@ -203,8 +203,13 @@ export class ClassicChat {
   private async addChat(question: string, options: SendOptions = {}): Promise<boolean> {
     const { attachedFileKeys, removeAttachments, recordSentMessage } = this.surroundings;
     const conversationId = this.openId;
+    // The model gets the questions that the host has loaded. Without them it would answer the new one out of context.
+    if (this.store.getState().phase === 'failed') this.open(conversationId);
     // Wait for a running load, whose list would lack the new question.
     await this.loading;
+    if (conversationId === this.openId && this.store.getState().phase === 'failed') return false;
+    // The load may have found a question without an answer, which is asked first.
+    if (this.runningAnswers.has(conversationId)) return false;
     this.answeredHere.delete(conversationId);
     recordSentMessage(String(conversationId));
     const typed = { ...this.newQuestion(question, { ...options, conversationType: 0 }), conversationId };

@@ -1,13 +1,13 @@
 import type { RoleListing } from '@velmor/shared/actions/digital-employee';
 import type { CatalogSkill } from '@velmor/shared/digital-employee/employee';
 import { ConfigProvider, Input } from 'antd';
-import { useId } from 'react';
+import { type Ref, useId, useImperativeHandle } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
-import { useTypedInput } from '../../shell/kit/typed-input.ts';
+import { type TypedInput, useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import { Notice } from '../form/notice.tsx';
@@ -21,6 +21,8 @@ const MAX_NAME_LENGTH = 80;
 const MAX_DESCRIPTION_LENGTH = 2000;
 
 interface EmployeeFormProps {
+  /** Call before something else than the form's own buttons closes it. */
+  ref: Ref<TypedInput['leave']>;
   draft: EmployeeDraft;
   saving: boolean;
   error: string;
@@ -35,11 +37,12 @@ interface EmployeeFormProps {
 
 /** Creates an employee, or changes one. */
 export function EmployeeForm(props: EmployeeFormProps) {
-  const { draft, saving, error, roles, skills, skillLimit, workspaces, onChange, onSave, onCancel } = props;
+  const { ref, draft, saving, error, roles, skills, skillLimit, workspaces, onChange, onSave, onCancel } = props;
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
   const { onInput, leave } = useTypedInput();
+  useImperativeHandle(ref, () => leave);
   useReturnFocus();
   // Handles the Escape key, which would otherwise close the whole page.
   useEscape(true, () => !saving && leave(onCancel));

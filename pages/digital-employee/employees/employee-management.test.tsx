@@ -127,6 +127,19 @@ test('a new employee that the host refuses stays in its form', async () => {
   });
 });
 
+test('selecting another employee asks before it discards what was typed', async () => {
+  show();
+  await userEvent.click(screen.getByRole('button', { name: '新建员工' }));
+  const name = screen.getByLabelText('员工名称');
+  await userEvent.type(name, 'Tester');
+  await userEvent.click(screen.getByRole('button', { name: /Fixer/ }));
+  await userEvent.click(await screen.findByRole('button', { name: '继续填写' }));
+  expect(name).toHaveProperty('value', 'Tester');
+  await userEvent.click(screen.getByRole('button', { name: /Fixer/ }));
+  await userEvent.click(await screen.findByRole('button', { name: '放弃' }));
+  await screen.findByRole('button', { name: '编辑员工' });
+});
+
 test('closing a form returns the focus to the button that opened it', async () => {
   show();
   await press('新建员工');

@@ -1,12 +1,13 @@
 import type { RoleListing } from '@velmor/shared/actions/digital-employee';
 import type { CatalogSkill, EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import { Plus, UsersRound } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
+import type { TypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import {
   draftOfEmployee,
@@ -39,6 +40,9 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
   const [selectedId, setSelectedId] = useState('');
   const { draft, saving, error, open, change, close, save } = useEmployeeForm(props, ({ id }) => setSelectedId(id));
 
+  const leaveForm = useRef<TypedInput['leave']>(null);
+  const leave = (next: () => void) => (leaveForm.current ? leaveForm.current(next) : next());
+
   const shown = employees.find(({ id }) => id === selectedId) ?? employees[0];
   const role = roles.find(({ id }) => id === (draft ?? shown)?.roleId);
   const [firstRole] = roles;
@@ -48,6 +52,7 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
       return (
         <EmployeeForm
           key={draft.id ?? 'new'}
+          ref={leaveForm}
           draft={draft}
           saving={saving}
           error={error}
@@ -86,7 +91,7 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
           disabled={saving || !firstRole}
           onClick={() => {
             // Keep the open form of a new employee with its texts.
-            if (firstRole && (!draft || draft.id)) open(draftOfNewEmployee(firstRole));
+            if (firstRole && (!draft || draft.id)) leave(() => open(draftOfNewEmployee(firstRole)));
           }}
         >
           {t('halden.employeeManagement.newEmployee')}
@@ -102,10 +107,12 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
           employees={employees}
           currentId={draft ? undefined : shown?.id}
           disabled={saving}
-          onSelect={(id) => {
-            setSelectedId(id);
-            close();
-          }}
+          onSelect={(id) =>
+            leave(() => {
+              setSelectedId(id);
+              close();
+            })
+          }
         />
         {pane()}
       </div>

@@ -1,8 +1,9 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { ApiError } from '../../shell/agent-server/api-error.ts';
+import { claimUnsentTexts, forgetUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { HaldenAppProvider } from '../../shell/state/work-page-state.tsx';
@@ -26,6 +27,7 @@ const LISTING = {
   skills: [],
   limits: { skillsPerEmployee: 30 },
 };
+const NO_REQUESTS = { questionBySessionId: {}, permissionBySessionId: {}, workspaceGroups: [] };
 const ITEM = { id: 'i1', workspaceId: 'ws_web', employeeId: 'e1', title: 'Blank page', status: 'NEW', detail: {} };
 
 function showHub(handlers: Parameters<typeof installTestHost>[0] = {}, client: object | null = null) {
@@ -35,7 +37,7 @@ function showHub(handlers: Parameters<typeof installTestHost>[0] = {}, client: o
     'digitalEmployee:createWorkItem': () => success({ item: ITEM }),
     ...handlers,
   });
-  const halden = createStore(() => ({ workspaces: WORKSPACES, client }) as unknown as HaldenValue);
+  const halden = createStore(() => ({ workspaces: WORKSPACES, client, ...NO_REQUESTS }) as unknown as HaldenValue);
   const onGotoSession = vi.fn();
   render(
     <KitProvider>
@@ -133,6 +135,19 @@ test.each([
   expect(onGotoSession).toHaveBeenCalledTimes(shown ? 1 : 0);
 });
 
+test('a task whose agent waits for the user says so in the list and in its details', async () => {
+  const item = { ...ITEM, status: 'RUNNING', rootSessionId: 's1' };
+  const { halden } = showHub({
+    'digitalEmployee:listWorkItems': (params) =>
+      listingOf((params as { workspaceId: string }).workspaceId === 'ws_web' ? [item] : [], params),
+  });
+  await screen.findByRole('button', { name: /Blank page.*处理中/ });
+  const permission = { id: 'per_1', sessionID: 's1', metadata: {} };
+  act(() => halden.setState({ permissionBySessionId: { s1: permission } }));
+  await userEvent.click(screen.getByRole('button', { name: /Blank page.*等待你的答复/ }));
+  expect(within(await screen.findByRole('dialog')).getByText('等待你的答复')).toBeTruthy();
+});
+
 test('a task that cannot start is shown on the board of its workspace, with the reason', async () => {
   const { host, onGotoSession } = showHub({ 'digitalEmployee:startWorkItem': () => failure('请先选择模型') });
   await writeTask();
@@ -164,6 +179,30 @@ test('while the form is open, "new task" puts the focus into it and keeps its te
   await userEvent.click(screen.getAllByRole('button', { name: '新建任务' })[0] as Element);
   expect(document.activeElement).toBe(field('执行工作区'));
   expect(field('任务要求')).toHaveProperty('value', ' Blank page ');
+});
+
+test('a half-written task is still there after the user has looked at another task or page, until it is cancelled', async () => {
+  claimUnsentTexts('user');
+  const item = { ...ITEM, title: 'Old bug', status: 'COMPLETED' };
+  const handlers = { 'digitalEmployee:listWorkItems': (params: unknown) => listingOf([item], params) };
+  showHub(handlers);
+  await writeTask();
+  await userEvent.click((await screen.findAllByRole('button', { name: /Old bug/ }))[0] as Element);
+  await screen.findByRole('dialog');
+  cleanup();
+
+  showHub(handlers);
+  const title = async () => {
+    await userEvent.click(button('新建任务'));
+    return field('任务要求').getAttribute('value');
+  };
+  expect(await title()).toBe(' Blank page ');
+  expect(button('交给员工执行').disabled).toBe(false);
+  await userEvent.keyboard('{Escape}');
+  await userEvent.click(await screen.findByRole('button', { name: '继续填写' }));
+  await userEvent.click(button('取消'));
+  expect(await title()).toBe('');
+  forgetUnsentTexts();
 });
 
 test('employees that are still loading are not reported as missing', async () => {

@@ -48,6 +48,7 @@ export function DigitalEmployeeHub() {
     setTab('workbench');
   };
   const newTask = useNewTask({
+    workspaceIds,
     onSaved: tasks.add,
     onShowTask: ({ employeeId, workspaceId, id }) => showWork(employeeId, workspaceId, id),
     onOpenSession: openSession,

@@ -3,18 +3,23 @@ import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
+import { keepTask, keptTask } from '../model/kept-task.ts';
 import { type NewTaskDraft, workItemInputOf } from '../model/new-task.ts';
 import { dataOf } from '../model/reply-data.ts';
 
-interface NewTaskHandlers {
+interface NewTaskNeeds {
+  workspaceIds: readonly string[];
   /** The item exists, and no run was asked for. */
   onSaved(item: WorkItem): void;
   onShowTask(task: { id: string; employeeId: string; workspaceId: string }): void;
   onOpenSession(sessionId: string, workspaceId: string): void;
 }
 
-/** The form of a new task, from its opening to the session in which the employee works on it. */
-export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandlers) {
+/**
+ * The form of a new task, from its opening to the session in which the employee works on it. Only the user's own "cancel"
+ * discards what was typed. The next form has it again when the user has looked at something else meanwhile.
+ */
+export function useNewTask({ workspaceIds, onSaved, onShowTask, onOpenSession }: NewTaskNeeds) {
   const { t } = useTranslation();
   const [draft, setDraft] = useState<NewTaskDraft | null>(null);
   const [busy, setBusy] = useState(false);
@@ -35,6 +40,7 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
     setError('');
     try {
       const { item } = dataOf(await digitalEmployeeClient.createWorkItem(workItemInputOf(draft)));
+      keepTask(null);
       const task = { id: item.id, employeeId, workspaceId };
       if (!run) {
         onSaved({ ...item, workspaceId });
@@ -55,6 +61,11 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
     }
   }
 
+  function close(): void {
+    setDraft(null);
+    setError('');
+  }
+
   return {
     draft,
     busy,
@@ -64,12 +75,18 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
     open(next: NewTaskDraft) {
       setError('');
       form.current?.querySelector('input')?.focus();
-      setDraft((before) => before ?? next);
+      setDraft(draft ?? keptTask(workspaceIds) ?? next);
     },
-    change: (change: Partial<NewTaskDraft>) => setDraft((before) => before && { ...before, ...change }),
-    close() {
-      setDraft(null);
-      setError('');
+    change(change: Partial<NewTaskDraft>) {
+      if (!draft) return;
+      const changed = { ...draft, ...change };
+      setDraft(changed);
+      keepTask(changed);
+    },
+    close,
+    cancel() {
+      close();
+      keepTask(null);
     },
     dismissError: () => setError(''),
     submitNewTask,

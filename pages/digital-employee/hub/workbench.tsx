@@ -54,7 +54,7 @@ export function Workbench(props: WorkbenchProps) {
           workspaceCapabilities={employees.workspaceCapabilities}
           onChange={newTask.change}
           onSubmit={(run) => void newTask.submitNewTask(run)}
-          onCancel={newTask.close}
+          onCancel={newTask.cancel}
         />
       )}
       <div className="mt-4 flex flex-1 flex-col">

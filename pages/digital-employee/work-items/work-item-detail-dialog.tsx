@@ -2,12 +2,11 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
 import { Notice } from '../form/notice.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { workItemBlockedReason } from '../model/work-item-events.ts';
-import { deliveryModeLabels, labelOf, workItemStatusClass, workItemStatusLabels } from '../model/work-item-labels.ts';
+import { deliveryModeLabels, labelOf, workItemStatusLabels } from '../model/work-item-labels.ts';
 import { canDeleteWorkItem, isPristineWorkItem, workItemActions } from '../model/work-item-rules.ts';
 import { ActionButton } from './action-button.tsx';
 import { DeliveryFacts } from './delivery-facts.tsx';
@@ -19,6 +18,7 @@ import { TaskActions } from './task-actions.tsx';
 import { TaskExperience } from './task-experience.tsx';
 import { TaskFacts } from './task-facts.tsx';
 import { useQuestion } from './use-question.ts';
+import { WorkItemBadge } from './work-item-badge.tsx';
 import { WorkItemDialog } from './work-item-dialog.tsx';
 import { WorkItemEditDialog } from './work-item-edit-dialog.tsx';
 import { WorkItemReopenDialog } from './work-item-reopen-dialog.tsx';
@@ -90,7 +90,7 @@ function StatusRow(props: PartProps & { onEdit(): void; onOpenSession(sessionId:
   const { status, type, deliveryMode, rootSessionId } = item;
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-2 text-row">
-      <Badge tone={workItemStatusClass(status)}>{labelOf(workItemStatusLabels, status)}</Badge>
+      <WorkItemBadge item={item} statusName={labelOf(workItemStatusLabels, status)} />
       <span className="text-ink-3">{type}</span>
       <span>{labelOf(deliveryModeLabels, deliveryMode, deliveryModeLabels.AUTO)}</span>
       <span className="ml-auto flex gap-2">

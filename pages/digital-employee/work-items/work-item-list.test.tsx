@@ -1,5 +1,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { workItem } from './testing/work-items.ts';
 import { WorkItemList } from './work-item-list.tsx';
 
@@ -20,7 +22,11 @@ test('of thousands of items, only the newest are drawn until the user comes to t
   vi.stubGlobal('IntersectionObserver', Observer);
   const items = Array.from({ length: 3000 }, (_, index) => workItem({ id: `${index}`, title: `Task ${index}` }));
   const none = () => '';
-  render(<WorkItemList items={items} onSelect={none} employeeName={none} workspaceName={none} statusName={none} />);
+  render(
+    <HaldenContext value={createStore(() => ({}) as HaldenValue)}>
+      <WorkItemList items={items} onSelect={none} employeeName={none} workspaceName={none} statusName={none} />
+    </HaldenContext>,
+  );
   const rows = () => screen.getAllByRole('listitem').length;
 
   const first = rows();

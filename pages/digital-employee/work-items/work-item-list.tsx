@@ -1,8 +1,7 @@
 import type { WorkItemRow } from '@velmor/shared/digital-employee/work-item';
 import { useState } from 'react';
-import { Badge } from '../../shell/kit/badge.tsx';
 import { WhenReached } from '../../shell/kit/when-reached.tsx';
-import { workItemStatusClass } from '../model/work-item-labels.ts';
+import { WorkItemBadge } from './work-item-badge.tsx';
 
 /** Rows are drawn as the user scrolls to them: years of work leave thousands of items. */
 const ROWS_PER_STEP = 50;
@@ -41,7 +40,7 @@ export function WorkItemList(props: WorkItemListProps) {
                   {origin && <span className="truncate text-cap text-ink-3">{origin}</span>}
                 </span>
                 <span className="shrink-0">
-                  <Badge tone={workItemStatusClass(item.status)}>{statusName(item)}</Badge>
+                  <WorkItemBadge item={item} statusName={statusName(item)} />
                 </span>
               </button>
             </li>

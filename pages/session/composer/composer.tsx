@@ -149,16 +149,20 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     setResets((count) => count + 1);
   });
 
-  useWindowEvent('composer:focus', () => editor.current?.focus());
+  // A user who types or tabs elsewhere keeps the focus.
+  const startTyping = useStableCallback(() => {
+    if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
+  });
+  useWindowEvent('composer:focus', startTyping);
+  // The session that is opened may be the shown one.
+  useWindowEvent('halden:gotoSession', () => void requestAnimationFrame(startTyping));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another project or session or a new task is a reason to start typing.
   useEffect(() => {
-    // One frame later the editor has its handle. A user who types or tabs elsewhere keeps the focus.
-    const frame = requestAnimationFrame(() => {
-      if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
-    });
+    // One frame later the editor has its handle.
+    const frame = requestAnimationFrame(startTyping);
     return () => cancelAnimationFrame(frame);
-  }, [disabled, workspaceId, selectedSessionId, resets]);
+  }, [disabled, workspaceId, selectedSessionId, resets, startTyping]);
 
   async function submit() {
     if (warming) return showInfo(t('session.receivedConnecting'));

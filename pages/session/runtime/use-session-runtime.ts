@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
 import { allowDisplaySleep, preventDisplaySleep } from '../../shell/host/display-sleep.ts';
-import { questionIn, useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
+import { permissionIn, questionIn, useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { isRunningStatus } from '../model/runtime/message-model.ts';
 import { workspaceOf } from '../model/runtime/runtime-inputs.ts';
@@ -19,18 +19,22 @@ export function useSessionRuntime(): SessionRuntimeResult {
   useLayoutEffect(() => runtime.start(), [runtime]);
   const state = useSyncExternalStore(runtime.subscribe, runtime.getState);
 
-  const { workspace, permission, question, ...recoveryInputs } = useHalden((value) => ({
+  const running = isRunningStatus(state.status);
+  const { workspace, ownPermission, rootPermission, question, ...recoveryInputs } = useHalden((value) => ({
     client: value.client,
     workspaceId: value.selectedWsId,
     sessionId: value.selectedSessionId,
     workspace: workspaceOf(value, value.selectedWsId),
-    permission: value.permissionBySessionId[value.selectedSessionId ?? ''] ?? null,
+    ownPermission: value.permissionBySessionId[value.selectedSessionId ?? ''] ?? null,
+    rootPermission: permissionIn(value, value.selectedSessionId ?? ''),
     question: questionIn(value, value.selectedSessionId ?? ''),
     ownQuestion: value.questionBySessionId[value.selectedSessionId ?? ''] ?? null,
     setQuestions: value.setQuestionBySessionId,
   }));
   usePendingQuestionRecovery({ ...recoveryInputs, waiting: state.questionWaiting, revision: runtime.questionRevision });
-  useDisplayAwake(isRunningStatus(state.status));
+  useDisplayAwake(running);
+  // A sub-agent that has ended waits for nothing, even if another one does.
+  const permission = ownPermission ?? (running ? rootPermission : null);
 
   return useMemo(
     () => ({ ...state, ...runtime.operations, workspace, permission, question }),

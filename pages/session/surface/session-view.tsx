@@ -109,7 +109,7 @@ export function SessionView(props: SessionViewProps) {
             question={question}
             startedHere={runtime.startedHere}
             onFileClick={sidePanel.onFileClick}
-            onResend={closed ? undefined : prefillComposer}
+            onResend={closed || selection.readOnlyChild ? undefined : prefillComposer}
             onDelete={deleteAllowed ? runtime.deleteMessage : undefined}
             mayDelete={mayDelete}
             onForkMessage={fork.onForkMessage}

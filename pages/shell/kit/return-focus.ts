@@ -10,16 +10,11 @@ export function useReturnFocus(leadsOn?: RefObject<boolean>): void {
   useEffect(
     () => () => {
       // A modal takes the focus back until it has been removed completely.
-      if (leadsOn?.current) return void requestAnimationFrame(focusComposer);
+      if (leadsOn?.current) return void requestAnimationFrame(() => dispatchWindowEvent('composer:focus'));
       // Unless the action that closed the layer has put the focus somewhere else. It may also have scrolled to its result.
       if (!(opener instanceof HTMLElement) || document.activeElement !== document.body) return;
       opener.focus({ preventScroll: true });
     },
     [opener, leadsOn],
   );
-}
-
-/** Unless the next dialog is open already. */
-function focusComposer(): void {
-  if (!document.activeElement?.closest('[role="dialog"]')) dispatchWindowEvent('composer:focus');
 }

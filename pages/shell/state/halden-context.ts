@@ -59,15 +59,33 @@ export function questionIn(
 ): PendingQuestion | null {
   const own = questionBySessionId[sessionId];
   if (own) return own;
-  const callerOf = (id: string) => {
-    const session = workspaceGroups.flatMap(({ sessions }) => sessions).find((each) => each.id === id);
-    return session?.isFork ? undefined : session?.parentID?.trim();
-  };
   for (const [askingId, question] of Object.entries(questionBySessionId)) {
     if (!question) continue;
-    for (let id = callerOf(askingId); id; id = callerOf(id)) if (id === sessionId) return question;
+    for (const id of callersOf(askingId, workspaceGroups)) if (id === sessionId) return question;
   }
   return null;
+}
+
+/**
+ * The permission request that the session's agent waits on. The host keeps the requests of all sub-agents in one queue
+ * and sends the first: a sub-agent's own request is that one or waits behind it.
+ */
+export function permissionIn(
+  { permissionBySessionId, workspaceGroups }: Pick<HaldenState, 'permissionBySessionId' | 'workspaceGroups'>,
+  sessionId: string,
+): PendingPermission | null {
+  for (const id of [sessionId, ...callersOf(sessionId, workspaceGroups)]) {
+    const request = permissionBySessionId[id];
+    if (request) return request;
+  }
+  return null;
+}
+
+/** The sessions whose agents wait for this sub-agent, nearest first. A fork has none. */
+function callersOf(sessionId: string, groups: WorkspaceSessionGroup[]): string[] {
+  const session = groups.flatMap(({ sessions }) => sessions).find(({ id }) => id === sessionId);
+  const callerId = session?.isFork ? undefined : session?.parentID?.trim();
+  return callerId ? [callerId, ...callersOf(callerId, groups)] : [];
 }
 
 type Setter<Key extends keyof HaldenState> = (update: SetStateAction<HaldenState[Key]>) => void;

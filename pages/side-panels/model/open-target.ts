@@ -29,7 +29,7 @@ function routeOfUrl(url: string, { filename, mime, kind }: OpenTarget): OpenRout
     return { in: 'board', path };
   }
   if (isHtmlPath(path)) return { in: 'file-tab', filePath: path, title: filename || pathBaseName(path) };
-  return { in: 'preview', preview: { url, filename, mime } };
+  return { in: 'preview', preview: { url, filename: filename || pathBaseName(path) || undefined, mime } };
 }
 
 function routeOfPath(path: string, { filename, kind, workspaceRoot }: OpenTarget): OpenRoute | null {

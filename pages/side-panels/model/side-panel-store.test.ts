@@ -52,7 +52,7 @@ test.each([
     { url: 'appfile:///w/x', filename: 'p.vboard' },
     { in: 'board', path: '/w/x' },
   ],
-  [{ url: 'appfile:///w/a.pdf' }, { in: 'preview', preview: { url: 'appfile:///w/a.pdf' } }],
+  [{ url: 'file:///w/a%20b.pdf' }, { in: 'preview', preview: { url: 'file:///w/a%20b.pdf', filename: 'a b.pdf' } }],
   [{ url: 'data:text/html,a.html' }, { in: 'preview', preview: { url: 'data:text/html,a.html' } }],
   [
     { path: 'site/i', kind: 'website', workspaceRoot: '/w/' },

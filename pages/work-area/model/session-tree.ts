@@ -69,6 +69,12 @@ export function flattenSessionTree(
   return rows;
 }
 
+/** The forks at any depth below a session. The user works in them as in any other session. */
+export function forksBelow(sessionId: string, tree: SessionTree): SessionSummary[] {
+  const children = tree.childrenByParent.get(sessionId) ?? [];
+  return children.flatMap((child) => [...(child.isFork ? [child] : []), ...forksBelow(child.id, tree)]);
+}
+
 /** A session whose parent is not in the list counts as a root. */
 function rootsOf(sessions: SessionSummary[]): SessionSummary[] {
   const ids = new Set(sessions.map(({ id }) => id));

@@ -10,6 +10,7 @@ import { runAge, type ScheduledRuns } from '../model/list-sections.ts';
 import { useMinuteClock } from './minute-clock.ts';
 import type { RowActions } from './row-actions.ts';
 import { StatusLight } from './status-light.tsx';
+import { WaitingDot } from './waiting-dot.tsx';
 
 interface ScheduledRunRowProps {
   workspaceId: string;
@@ -86,6 +87,7 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
           ]}
         />
       </RowControls>
+      {waitingId && <WaitingDot sessionId={waitingId} />}
       {idsToClear && (
         <ConfirmDialog
           open

@@ -5,11 +5,13 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
-import { questionIn, useHalden } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
+import { forksBelow, type SessionTree } from '../model/session-tree.ts';
+import { AggregateLight } from './aggregate-light.tsx';
 import type { RowActions } from './row-actions.ts';
 import { StatusLight } from './status-light.tsx';
+import { WaitingDot } from './waiting-dot.tsx';
 
 const INDENT_PX = 12;
 const MAX_INDENT_DEPTH = 4;
@@ -20,6 +22,7 @@ interface SessionRowProps {
   depth: number;
   /** Undefined for a session without children. */
   expanded: boolean | undefined;
+  tree: SessionTree;
   selected: boolean;
   /** Whether the workspace allows another pin. */
   canPin: boolean;
@@ -28,14 +31,11 @@ interface SessionRowProps {
   onToggle(sessionId: string): void;
 }
 
-/**
- * Reads its own state and its own open questions from the stores, so that a change of one session renders only its row.
- */
+/** Reads its own state from the stores, so that a change of one session renders only its row. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { workspaceId, session, depth, expanded, selected, actions, onToggle } = props;
+  const { workspaceId, session, depth, expanded, tree, selected, actions, onToggle } = props;
   const { t } = useTranslation();
   const light = useActivity(({ sessionStatusById }) => sessionStatusById.get(session.id));
-  const questionCount = useHalden((halden) => questionIn(halden, session.id)?.questions.length);
   const title = displaySessionTitle(session.title, t('halden.newSession'));
   const pin = session.pinned && (
     <Pin size={13} role="img" aria-label={t('session.pinned')} className="shrink-0 text-accent-ink" />
@@ -58,6 +58,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         <RowTitle>{title}</RowTitle>
       </RowButton>
       {selected && <SessionControls {...props} running={light === 'running'} />}
+      {/* Opening the original hides its forks, also while one waits for the user. */}
+      {expanded === false && <AggregateLight sessions={forksBelow(session.id, tree)} className="mx-1.5" />}
       {expanded !== undefined && (
         <IconButton
           size={24}
@@ -68,7 +70,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           {expanded ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
         </IconButton>
       )}
-      {questionCount !== undefined && !selected && <QuestionDot count={questionCount} />}
+      <WaitingDot sessionId={session.id} />
     </ListRow>
   );
 });
@@ -114,18 +116,5 @@ function SessionControls(props: SessionRowProps & { running: boolean }) {
         ]}
       />
     </RowControls>
-  );
-}
-
-function QuestionDot({ count }: { count: number }) {
-  const { t } = useTranslation();
-  const text = t('session.questionsPending', { count });
-  return (
-    <span
-      role="img"
-      title={text}
-      aria-label={text}
-      className="relative mx-1.5 size-1.75 shrink-0 rounded-full bg-accent"
-    />
   );
 }

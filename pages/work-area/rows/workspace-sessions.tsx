@@ -4,7 +4,7 @@ import { ListRow, RowButton, RowGutter } from '../../shell/kit/rows/list-row.tsx
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { listSections } from '../model/list-sections.ts';
 import { PREVIEW_SESSION_COUNT, type WorkspaceSessionGroup } from '../model/session-summary.ts';
-import { buildSessionTree, flattenSessionTree } from '../model/session-tree.ts';
+import { buildSessionTree, flattenSessionTree, forksBelow } from '../model/session-tree.ts';
 import { AggregateLight } from './aggregate-light.tsx';
 import { MAX_PINNED_SESSIONS, type RowActions } from './row-actions.ts';
 import { ScheduledRunRow } from './scheduled-run-row.tsx';
@@ -44,6 +44,7 @@ export function WorkspaceSessions(props: WorkspaceSessionsProps) {
   const rootLimit = full ? topLevel.length : PREVIEW_SESSION_COUNT;
   const rows = flattenSessionTree(topLevel, rootLimit, tree, expandedSessionIds, ancestorIds);
   const canPin = sessions.filter(({ pinned }) => pinned).length < MAX_PINNED_SESSIONS;
+  const hidden = topLevel.slice(rootLimit).flatMap((root) => [root, ...forksBelow(root.id, tree)]);
   const isExpanded = (id: string) => expandedSessionIds.has(id) || ancestorIds.has(id);
 
   return (
@@ -64,6 +65,7 @@ export function WorkspaceSessions(props: WorkspaceSessionsProps) {
           session={session}
           depth={depth}
           expanded={tree.descendantCountBySessionId.get(session.id) ? isExpanded(session.id) : undefined}
+          tree={tree}
           selected={session.id === selectedId}
           canPin={canPin}
           forking={session.id === forkingSessionId}
@@ -75,7 +77,7 @@ export function WorkspaceSessions(props: WorkspaceSessionsProps) {
         <ListRow className="text-cap text-ink-3">
           <RowButton onClick={() => (full ? collapseToPreview(workspaceId) : void expandToFull(workspaceId))}>
             {/* With five pins, every new session is hidden here, also while its agent waits for the user. */}
-            <RowGutter>{!full && <AggregateLight sessions={topLevel.slice(PREVIEW_SESSION_COUNT)} />}</RowGutter>
+            <RowGutter>{!full && <AggregateLight sessions={hidden} />}</RowGutter>
             {t(full ? 'session.collapse' : 'session.viewAll')}
           </RowButton>
         </ListRow>

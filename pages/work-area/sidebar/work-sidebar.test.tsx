@@ -105,6 +105,7 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
     halden.setState({ permissionBySessionId: { 'run-2': permission } });
   });
   screen.getByLabelText('运行中');
+  screen.getByLabelText('等待你的答复');
   // Folding the workspace in hides the row, but not that somebody waits.
   for (const expanded of [false, true]) {
     await press('Project');
@@ -113,6 +114,26 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
   }
   await press('周报');
   await waitFor(() => expect(halden.getState().selectedSessionId).toBe('run-2'));
+});
+
+test('a session that waits for the user in the background has a dot that names the reason', () => {
+  installTestHost();
+  const sessions = ['open', 'asks', 'wants', 'works'].map((id) => ({ id, title: id }));
+  const { halden } = showSidebar(PROJECT, sessions);
+  const request = (sessionID: string) => ({ id: `req_${sessionID}`, sessionID, metadata: {} });
+  act(() =>
+    halden.setState({
+      questionBySessionId: { asks: { ...request('asks'), questions: [{ question: 'Which?', options: [] }] } },
+      permissionBySessionId: { open: request('open'), wants: request('wants') },
+    } as never),
+  );
+  const reasonAt = (title: string) => screen.getByTitle(title).parentElement?.querySelector('[title]:not(button)');
+  expect(sessions.map(({ title }) => reasonAt(title)?.getAttribute('title'))).toEqual([
+    undefined,
+    '1 个问题待回答',
+    '等待你的答复',
+    undefined,
+  ]);
 });
 
 test('the button of a shortened list shows the light of the sessions that it hides', async () => {
@@ -131,6 +152,32 @@ test('the button of a shortened list shows the light of the sessions that it hid
 
   act(() => halden.setState({ phaseByWorkspaceId: { ws_a: 'full' } }));
   expect(lit().map((row) => row?.textContent)).toEqual(['Task 5']);
+});
+
+test('a fork that works lights the row that hides it, also that of the folded project', async () => {
+  installTestHost();
+  const sessions = [
+    { id: 'original', title: 'Original' },
+    { id: 'fork', title: 'Fork', parentID: 'original', isFork: true },
+    { id: 'sub', title: 'Sub-agent', parentID: 'original' },
+  ];
+  const { activity } = showSidebar(PROJECT, sessions);
+  const rowOf = (light: Element) => light.closest('[data-session-id]')?.textContent;
+  const lit = () => screen.queryAllByLabelText('运行中').map(rowOf);
+  const work = (...runningSessionIds: string[]) => {
+    const lists = { runningSessionIds, pendingApprovalSessionIds: [], idleUnreadSessionIds: [], failedSessionIds: [] };
+    const state = { directory: '/a', ...lists, totalEvents: 1, lastEventAt: 1 };
+    act(() => activity.getState().applyDeltas([{ directory: '/a', changed: ['runningSessionIds'], state }]));
+  };
+  work('sub');
+  expect(lit()).toEqual([]);
+  work('fork');
+  expect(lit()).toEqual(['Original']);
+
+  await userEvent.click(screen.getByTitle('展开子会话'));
+  expect(lit()).toEqual(['Fork']);
+  await press('Project');
+  expect(lit()).toEqual([undefined]);
 });
 
 test("clearing a job's many runs shows that it works, stops at the first failure and shows that too", async () => {

@@ -27,6 +27,7 @@ export interface ChatEngineNeeds {
 
 const PREVIEW_LENGTH = 20;
 const STORE_AGAIN_MS = 30_000;
+const TAGGED_REPLY = /\] Result:|^\s*<answer>[\s\S]*<\/answer>\s*$/;
 const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
 
 /** Holds the questions of the open conversation, and gets an answer to the last one. */
@@ -208,7 +209,7 @@ export function parseChatList(questions: ChatQuestion[]): ParsedEntry[] {
     const { itemId, status, questionType = 0, conversationId = 0, model = '' } = item;
     const entry = { status, questionType, conversationId, itemId, model };
     const question = { ...entry, role: 'user' as const, searchResultList: [], outline: '' };
-    const asked: ParsedEntry = { ...question, list: partsOfWholeText(textOf(item)) };
+    const asked: ParsedEntry = { ...question, list: partsOfQuestion(textOf(item)) };
     if (index === questions.length - 1 && status === 0) return [asked];
     const list = partsOfWholeText(item.answer ?? '');
     const [first] = list;
@@ -219,6 +220,15 @@ export function parseChatList(questions: ChatQuestion[]): ParsedEntry[] {
     const searchResultList = item.searchResultList ?? [];
     return [asked, { ...entry, role: 'assistant', list, searchResultList, outline: item.generalOutline ?? '' }];
   });
+}
+
+/**
+ * A tool's result and the choice between the model's options have tags. What the user has written is shown as it is: it
+ * may be a prompt with the same tags.
+ */
+function partsOfQuestion(text: string): ChatPart[] {
+  if (TAGGED_REPLY.test(text)) return partsOfWholeText(text);
+  return [{ type: 'text', name: '', params: {}, content: text, partial: false }];
 }
 
 /** The time from the question to its first thinking step. */

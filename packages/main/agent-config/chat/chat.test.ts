@@ -2,6 +2,7 @@ import type { ChatPart } from '@velmor/shared/actions/cloud-chat';
 import { expect, test, vi } from 'vitest';
 import { AnswerHolder } from './answer-holder.ts';
 import { AnswerSender } from './answer-sender.ts';
+import { parseChatList } from './chat-engine.ts';
 import { formatDuration } from './duration-text.ts';
 
 const text = (content: string): ChatPart => ({ type: 'text', name: '', params: {}, content, partial: false });
@@ -56,4 +57,18 @@ test('sends each update of a short answer, but of a long one only what the chann
   vi.runAllTimers();
   expect(send).toHaveBeenCalledTimes(5);
   vi.useRealTimers();
+});
+
+test('shows a question as it was written, also with the tags that mark the choices and tool calls of a conversation', () => {
+  const question = 'Improve:\n  <thinking>{{plan}}</thinking>\n  <answer></answer>';
+  const [asked, answered, choice] = parseChatList([
+    { itemId: 1, status: 1, question, answer: '<think>Hm</think>Done' },
+    { itemId: 2, status: 1, question: '<answer>Red</answer>' },
+  ]);
+  expect(asked?.list).toEqual([text(question)]);
+  const names = [answered, choice].map((entry) => entry?.list.map(({ name }) => name));
+  expect(names).toEqual([
+    ['', 'think', ''],
+    ['', 'answer'],
+  ]);
 });

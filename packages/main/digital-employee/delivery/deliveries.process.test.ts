@@ -124,6 +124,16 @@ test('a correction that is reported in one sentence leaves the delivery complete
   });
 });
 
+test('a question about a report leaves the report, and a new report replaces it', async () => {
+  const { run } = await runningItem('A', 'RESEARCH');
+  const report = '# Upgrade\n\n| change | effort |\n|---|---|\n| themes | low |';
+  const summaryAfter = async (lastWords: string) => (await run(lastWords)).detail.delivery?.summary;
+  expect(await summaryAfter(report)).toBe(report);
+  expect(await summaryAfter('About two days.')).toBe(report);
+  expect(await summaryAfter('You are welcome.')).toBe(report);
+  expect(await summaryAfter('# Upgrade in short\n\nEasy.')).toBe('# Upgrade in short\n\nEasy.');
+});
+
 test('the changes that the user asks for after the report of a research task are delivered', async () => {
   const { write, run } = await runningItem('A', 'RESEARCH');
   expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED' });

@@ -31,7 +31,14 @@ import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts
 import { forgetBranches, takeOverBranch } from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
-import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
+import {
+  isCommentOn,
+  type ParsedSummary,
+  parseSummary,
+  storedSummary,
+  summaryDetail,
+  summaryTextOf,
+} from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
 const RETRY_FAILED = 'merge_request.retry_failed';
@@ -148,11 +155,16 @@ export class Settlement {
     else throw new UndeliverableError(`任务分支 ${item.branchName} 已不包含待交付的提交`);
   }
 
-  private completeReport(item: WorkItem, outcome: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
+  private completeReport(item: WorkItem, run: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
     const { learnings, log } = this.needs;
     const store = this.store();
-    const { status, deliveryMode } = this.current(item);
+    const { status, deliveryMode, detail: settled } = this.current(item);
+    const { resultType, assistantSummary } = item.detail;
+    // The user only asked about the report since then: the report stays. Outside a worktree, files may have changed too.
+    const isComment = !mode.executionMode && resultType === 'report' && isCommentOn(assistantSummary, run.summary.raw);
+    const outcome = isComment ? { ...run, summary: storedSummary(item.detail) } : run;
     store.transaction(() => {
+      store.update(item.id, { detail: { ...settled, assistantSummary: outcome.summary.raw ?? null } });
       this.storeRecord(item.id, 'COMPLETED', outcome);
       const { detail } = this.current(item);
       store.update(item.id, { detail: { ...detail, resultType: 'report' }, error: null });

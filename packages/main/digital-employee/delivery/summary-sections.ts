@@ -144,6 +144,12 @@ export function storedSummary(detail: WorkItemDetail): ParsedSummary {
   };
 }
 
+/** Whether a report has headings and the later text has none, as the answer to a question about the report. */
+export function isCommentOn(report: string | null | undefined, later: string | undefined): boolean {
+  const hasHeading = (text = '') => text.split(/\r?\n/).some((line) => /^#{1,6}[ \t]/.test(line) || headingOf(line));
+  return hasHeading(report ?? '') && !hasHeading(later);
+}
+
 function headingPattern(): RegExp {
   const chinese = [...LABELS].sort((a, b) => b.length - a.length);
   const labels = [...chinese, ...ENGLISH_LABELS.map(([pattern]) => pattern)].join('|');

@@ -46,10 +46,10 @@ export function workItemOf(row: Row): WorkItem {
 }
 
 export function workItemRowOf(item: WorkItemRow): WorkItemRow {
-  const { id, workspaceId, employeeId, sourceKey, title, status, createdAt, updatedAt, detail } = item;
+  const { id, workspaceId, employeeId, sourceKey, title, status, rootSessionId, createdAt, updatedAt, detail } = item;
   const name = detail.employeeContext?.instance?.name;
   const shown = name === undefined ? {} : { employeeContext: { instance: { name } } };
-  return { id, workspaceId, employeeId, sourceKey, title, status, createdAt, updatedAt, detail: shown };
+  return { id, workspaceId, employeeId, sourceKey, title, status, rootSessionId, createdAt, updatedAt, detail: shown };
 }
 
 export function executionOf(row: Row): WorkItemExecution {

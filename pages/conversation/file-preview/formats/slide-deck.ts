@@ -145,6 +145,12 @@ function completeLayout(deck: DeckParts, name: string): void {
 /** @param templates The placeholders of the layouts that were read for earlier slides. */
 function completeSlide(deck: DeckParts, path: string, templates: Map<string, Element[][]>): void {
   const slide = deck.documentOf(path);
+  // The library draws no fields, such as the number of the slide and the date.
+  for (const field of slide.querySelectorAll('p > fld')) {
+    const run = slide.createElementNS(field.namespaceURI, 'a:r');
+    run.append(...field.children);
+    field.replaceWith(run);
+  }
   // The library draws neither of the two versions of such a shape. A text with formulas is one.
   for (const shape of [...slide.querySelectorAll('spTree AlternateContent')]) {
     const drawn = [...shape.children].findLast(({ childElementCount }) => childElementCount > 0);

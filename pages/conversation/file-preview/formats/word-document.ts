@@ -19,9 +19,15 @@ export function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Uint8Arr
   return uncompressedPackage(file, {
     'word/document.xml'(xml) {
       const body = new DOMParser().parseFromString(withObjects(withMovedTexts(xml)), 'application/xml');
+      writeLeftOutTexts(body);
       rewriteFormulas(body);
       completeSections(body);
       return new XMLSerializer().serializeToString(body);
+    },
+    'word/footnotes.xml'(xml) {
+      const notes = new DOMParser().parseFromString(xml, 'application/xml');
+      writeLeftOutTexts(notes);
+      return new XMLSerializer().serializeToString(notes);
     },
   });
 }
@@ -29,6 +35,31 @@ export function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Uint8Arr
 /** A text that was moved while changes were tracked. The library shows it neither at its old place nor at the new one. */
 function withMovedTexts(xml: string): string {
   return xml.replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins');
+}
+
+/**
+ * Writes as ordinary text what the library leaves out: simple fields such as the number of a caption, hyphens that do not
+ * end a line, characters with their pronunciation, and the tick boxes of forms.
+ */
+function writeLeftOutTexts(body: Document): void {
+  const textLike = (element: Element, text: string) => {
+    const written = body.createElementNS(element.namespaceURI, 'w:t');
+    written.textContent = text;
+    return written;
+  };
+  for (const field of body.querySelectorAll('fldSimple')) field.replaceWith(...field.children);
+  for (const hyphen of body.querySelectorAll('noBreakHyphen')) hyphen.replaceWith(textLike(hyphen, '\u2011'));
+  for (const ruby of body.querySelectorAll('ruby')) {
+    const [characters, pronunciation] = ['rubyBase', 'rt'].map((name) => ruby.querySelector(name)?.textContent.trim());
+    ruby.replaceWith(textLike(ruby, `${characters}(${pronunciation})`));
+  }
+  for (const box of body.querySelectorAll('ffData > checkBox')) {
+    const state = box.querySelector('checked') ?? box.querySelector('default');
+    const isTicked = state && !/^(0|false|off)$/.test(state.getAttribute('w:val') ?? '');
+    const run = body.createElementNS(box.namespaceURI, 'w:r');
+    run.append(textLike(box, isTicked ? '☒' : '☐'));
+    box.closest('r')?.after(run);
+  }
 }
 
 /**

@@ -46,6 +46,22 @@ test.each([
 });
 
 test.each([
+  ['by its colour alone', '-¥1,234.50', '¥#,##0.00_ ;[Red]¥#,##0.00\\ '],
+  ['by colour and sign', '-1,234.50', '#,##0.00;[Red]-#,##0.00'],
+  ['by brackets', '(1,234.50)', '#,##0.00_);[Red]\\(#,##0.00\\)'],
+  ['by a word', '亏1234.5', '0.0;[Red]&quot;亏&quot;0.0'],
+])('a loss that its format marks %s is no profit', async (_, shown, code) => {
+  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
+  const edit = (path: string, from: RegExp, to: string) => {
+    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, () => to));
+  };
+  edit('xl/styles.xml', /numFmtId="14"/, 'numFmtId="200"');
+  edit('xl/styles.xml', /<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="200" formatCode="${code}"/>`);
+  edit('xl/worksheets/sheet1.xml', /<v>.*?<\/v>/, '<v>-1234.5</v>');
+  expect((await shownIn(new Uint8Array(packageOf(parts)), 'xlsx'))?.trim()).toBe(shown);
+});
+
+test.each([
   ['that was never calculated is shown itself', '=SUM(B1:B9)', '<calcPr calcId="124519" fullCalcOnLoad="1"/>'],
   ['whose result is zero shows the result', '0', '<calcPr calcId="191029"/>'],
 ])('a formula %s', async (_, shown, calculation) => {

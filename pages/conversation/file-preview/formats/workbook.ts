@@ -40,6 +40,9 @@ const INSERTED_POINT = /^[#0]+(?:[!\\]\.|"\.")(0+)(,*)(?:"([^"]*)")?$/;
 const MISREAD_FORMAT = /\[\$-|a{3}|通用格式/i;
 const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?/gi;
 
+const COLOUR = /\[(?:black|blue|cyan|green|magenta|red|white|yellow|color ?\d+)\]/gi;
+const PADDING = /_.|\\? /g;
+
 interface BookSettings {
   /** Old workbooks of a Mac count days from 1904. */
   date1904?: boolean | undefined;
@@ -152,8 +155,19 @@ function cellOf(cell: CellObject | undefined, settings: BookSettings): SheetCell
   // A program that writes a formula may not have calculated it.
   const isCalculated = !(settings.uncalculated && cell.f && cell.v === 0);
   if (cell.t === 'z' || cell.v === undefined || !isCalculated) return { text: cell.f ? `=${cell.f}` : '' };
-  const text = withInsertedPoint(cell) ?? withReadableFormat(cell, settings) ?? cell.w ?? String(cell.v);
+  const shown = withInsertedPoint(cell) ?? withReadableFormat(cell, settings) ?? cell.w ?? String(cell.v);
+  const text = isNegativeByColour(cell) ? `-${shown.trimStart()}` : shown;
   return { text, numeric: cell.t === 'n' || NUMBER.test(text) };
+}
+
+/** Whether only the colour, which is not shown here, tells the number from a positive one: "0.00;[Red]0.00". */
+function isNegativeByColour({ t, v, z }: CellObject): boolean {
+  if (t !== 'n' || Number(v) >= 0) return false;
+  const [positive = '', negative = ''] = String(z).split(';');
+  const uncoloured = negative.replace(COLOUR, '');
+  return (
+    uncoloured !== negative && uncoloured.replace(PADDING, '') === positive.replace(COLOUR, '').replace(PADDING, '')
+  );
 }
 
 /** The library shows a number of the wrong size. */
