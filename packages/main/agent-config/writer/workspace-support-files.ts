@@ -66,14 +66,17 @@ export class WorkspaceSupportFiles {
     }
   }
 
-  /** A folder without "SKILL.md" is no skill. The agent skips folders whose name begins with a dot. */
+  /**
+   * A folder without "SKILL.md" is no skill, unless it is a group of them. The agent skips folders whose name begins with a
+   * dot.
+   */
   pruneEmptySkillDirs(): void {
     this.attempt('Failed to set aside incomplete skills', () => {
       const skills = this.path('skills');
       if (!existsSync(skills)) return;
       for (const entry of readdirSync(skills, { withFileTypes: true })) {
         const folder = join(skills, entry.name);
-        if (!entry.isDirectory() || entry.name.startsWith('.') || existsSync(join(folder, 'SKILL.md'))) continue;
+        if (!entry.isDirectory() || entry.name.startsWith('.') || holdsSkill(folder)) continue;
         renameSync(folder, freeName(join(skills, `.disabled_${entry.name}`), '_'));
       }
     });
@@ -141,6 +144,10 @@ function readOrSetAside(file: string): string | undefined {
     renameSync(file, freeName(`${file}.legacy-backup`, '-'));
     return undefined;
   }
+}
+
+function holdsSkill(folder: string): boolean {
+  return ['.', ...readdirSync(folder)].some((member) => existsSync(join(folder, member, 'SKILL.md')));
 }
 
 function freeName(path: string, separator: string): string {
