@@ -1,10 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import {
-  claimUnsentTexts,
-  readUnsentText,
-  readUnsentTexts,
-  writeUnsentText,
-} from './unsent-texts.ts';
+import { claimUnsentTexts, readUnsentText, readUnsentTexts, writeUnsentText } from './unsent-texts.ts';
 
 beforeEach(() => localStorage.clear());
 
