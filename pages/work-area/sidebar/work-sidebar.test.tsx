@@ -233,11 +233,12 @@ test('a shared workspace is removed only after a question, and stops being share
 });
 
 test('a project whose folder was moved is removed only after a question, since its sessions cannot be opened then', async () => {
-  installTestHost({ 'fileOps:exists': ({ filePath }: { filePath: string }) => success(filePath !== PROJECT.path) });
+  const host = installTestHost({ 'fileOps:exists': () => success(false) });
   const { client } = showSidebar(PROJECT);
   await openMenu('工作区选项');
   await press('移除项目');
   await screen.findByText(new RegExp(`文件夹放回 ${PROJECT.path}`));
+  expect(host.got('fileOps:exists')).toEqual([{ filePath: PROJECT.path }]);
   expect(client.deleteWorkspace).not.toHaveBeenCalled();
   await press('移除项目');
   await waitFor(() => expect(client.deleteWorkspace).toHaveBeenCalled());
