@@ -123,6 +123,32 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
   await agent.submit('after the pause', PANEL_WIDTH);
 });
 
+it('opens its pages behind the one into which the user is typing', async () => {
+  const { page, view, site, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await panel.open();
+  await panel.add('浏览器');
+  await panel.address.fill(`${site.url}/`);
+  await panel.address.press('Enter');
+  await panel.shows('Order form');
+  await panel.tabView.click({ position: { x: 100, y: 44 } });
+  await page.keyboard.type('Ada ');
+  await agent.open('panel');
+  await expect.poll(() => panel.pageTitles()).toEqual(['Order form', 'Order form']);
+  await page.keyboard.type('Love');
+  await agent.say('Here it is.');
+  await view.says('Here it is.');
+  await page.keyboard.type('lace');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => site.submitted).toEqual(['Ada Lovelace']);
+  await view.idle();
+
+  // Then the next one is shown again.
+  await view.send('Again');
+  await agent.open();
+  await panel.shows('Order form');
+});
+
 it('keeps a request answerable where the floating window lies over it', async () => {
   const { view, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
