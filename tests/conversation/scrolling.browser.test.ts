@@ -354,7 +354,7 @@ it.for([
   [1100, 1],
   [1600, 1],
   [1600, 4 / 3],
-] as const)('keeps the place of the reader in a window of %i pixels with the content zoom %f', async ([width, zoom]) => {
+] as const)('keeps the place of the reader in a window of %i pixels, zoomed by %f', async ([width, zoom]) => {
   const { home, page, view, work, workspace, model } = await userWithScriptedModel();
   storeSession(home, workspace, 'Plans', [
     { prompt: 'Plan it', answer: wrapped('Plan', 60) },
