@@ -2,6 +2,7 @@ import * as z from 'zod';
 import { permitFile } from '../../permissions/permits.ts';
 import { defineTool } from '../tool.ts';
 import { applyChange, textBeforeChange, withLineEndsOf } from './file-changes.ts';
+import { hasChangedSinceSeen, noteSeenFile } from './seen-files.ts';
 
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
 
@@ -16,13 +17,13 @@ export const writeTool = defineTool({
     call.showPath(filePath);
     const place = await permitFile(scope, 'write', filePath);
     const before = textBeforeChange(place);
-    if (before !== null && scope.seenFiles.hasChanged(scope.sessionID, place.real)) {
+    if (before !== null && hasChangedSinceSeen(scope, place.real)) {
       throw new Error(
         `${place.path} has been changed since you last read or wrote it, perhaps by the user. Read it again and keep these changes`,
       );
     }
     applyChange(scope, call, { place, before, after: content });
-    scope.seenFiles.note(scope.sessionID, place.real);
+    noteSeenFile(scope, place.real);
     return { output: `${before === null ? 'Created' : 'Replaced'} ${place.path}` };
   },
 });

@@ -12,7 +12,7 @@ import {
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { failure, startAgent } from '../../../testing/agent-activity.ts';
+import { AgentActivity, failure, startAgent } from '../../../testing/agent-activity.ts';
 
 const HUGE_BYTES = 600_000_000;
 const PICTURE = Buffer.from('\x89PNG\r\n\x1a\n\0\0 and so on', 'latin1');
@@ -116,6 +116,29 @@ test('a file is not replaced as a whole after somebody else has changed it', asy
     expect.stringContaining("the user's title"),
     ...[replaced, replaced, replaced],
   ]);
+});
+
+test('the next day and in a fork, a file is not replaced after somebody else has changed it either', async () => {
+  const agent = await startAgent({ files: { attached: 'a', read: 'r', same: 's' } });
+  const { provider, server, id } = agent;
+  const url = pathToFileURL(agent.path('attached')).href;
+  provider.reply([read('read'), read('same')], 'Done');
+  await agent.run('Look', { parts: [{ type: 'file', url, filename: 'attached', mime: 'text/plain' }] });
+  const fork = await server.ok('POST', `${server.agent}/session/${id}/fork`, {});
+  await agent.results(write('read', 'new'), write('same', 's2'));
+
+  await server.stop();
+  writeFileSync(agent.path('attached'), "the user's");
+  await server.start();
+  const refusal = expect.stringContaining('has been changed since you last read');
+  const replaced = expect.stringContaining('Replaced');
+  const continued = async (session: string) => new AgentActivity(provider, server, await server.events(), session);
+  // Both have seen the same two files, but the fork does not know what the original has written since.
+  const answers = async (session: string) =>
+    (await continued(session)).results(write('attached', 'b'), write('read', 'b'), write('same', 's3'));
+  expect(await answers(fork.id)).toEqual([refusal, refusal, refusal]);
+  expect(await answers(id)).toEqual([refusal, replaced, replaced]);
+  expect(agent.read('attached')).toBe("the user's");
 });
 
 test('a patch asks once for each file, and changes all of them or none', async () => {

@@ -1,33 +1,22 @@
 import { statSync } from 'node:fs';
+import type { RunScope } from '../../run-scope.ts';
 
-/** Only the oldest entries are forgotten, and such a file may be replaced without being read again. */
-const MAX_ENTRIES = 5000;
+type Turn = Pick<RunScope, 'store' | 'sessionID' | 'userMessageID'>;
 
 /**
- * The state in which each session has last read or written a file. The user may edit a file between the agent's reading
- * and its replacing the whole text, which would undo the user's edits.
+ * Notes that the session knows the file as it is now. The user may edit a file between the agent's reading and its replacing
+ * the whole text, which would undo the user's edits. Days may lie between the two, and the session may have been forked, so
+ * this is stored with the session.
  */
-export class SeenFiles {
-  private readonly states = new Map<string, string>();
-
-  note(sessionID: string, path: string): void {
-    const key = keyOf(sessionID, path);
-    this.states.delete(key);
-    this.states.set(key, stateOf(path));
-    for (const oldest of this.states.keys()) {
-      if (this.states.size <= MAX_ENTRIES) break;
-      this.states.delete(oldest);
-    }
-  }
-
-  /** False for a file that the session has never seen. */
-  hasChanged(sessionID: string, path: string): boolean {
-    const seen = this.states.get(keyOf(sessionID, path));
-    return seen !== undefined && seen !== stateOf(path);
-  }
+export function noteSeenFile({ store, sessionID, userMessageID }: Turn, path: string): void {
+  store.recordSeenFile(sessionID, { userMessageID, file: path, state: stateOf(path) });
 }
 
-const keyOf = (sessionID: string, path: string) => `${sessionID} ${path}`;
+/** False for a file that the session has never seen. */
+export function hasChangedSinceSeen({ store, sessionID }: Turn, path: string): boolean {
+  const seen = store.seenFileState(sessionID, path);
+  return seen !== undefined && seen !== stateOf(path);
+}
 
 function stateOf(path: string): string {
   const stats = statSync(path, { throwIfNoEntry: false });
