@@ -36,6 +36,9 @@ export interface SessionRecords {
   /** The state in which the session has last seen the file. */
   seenFileState(sessionID: string, file: string): string | undefined;
 
+  /** Whether any session has seen the file. */
+  isSeenFile(file: string): boolean;
+
   modelData(sessionID: string, messageID: string): ModelData | undefined;
 
   setModelData(sessionID: string, messageID: string, data: ModelData): void;

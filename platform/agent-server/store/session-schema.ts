@@ -84,7 +84,8 @@ const STEPS = [
     file TEXT NOT NULL,
     state TEXT NOT NULL
   );
-  CREATE UNIQUE INDEX seen_file_of_turn ON seen_file (session_id, file, message_id);
+  CREATE UNIQUE INDEX seen_file_of_turn ON seen_file (file, session_id, message_id);
+  CREATE INDEX seen_file_of_session ON seen_file (session_id);
   `,
 ];
 

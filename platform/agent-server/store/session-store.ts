@@ -516,7 +516,7 @@ export class SessionStore implements SessionRecords {
     this.database
       .prepare(
         `INSERT INTO seen_file (session_id, message_id, file, state) VALUES (?, ?, ?, ?)
-         ON CONFLICT (session_id, file, message_id) DO UPDATE SET state = excluded.state`,
+         ON CONFLICT (file, session_id, message_id) DO UPDATE SET state = excluded.state`,
       )
       .run(sessionID, userMessageID, file, state);
   }
@@ -526,6 +526,10 @@ export class SessionStore implements SessionRecords {
       .prepare('SELECT state FROM seen_file WHERE session_id = ? AND file = ? ORDER BY number DESC LIMIT 1')
       .get(sessionID, file);
     return row && String(row.state);
+  }
+
+  isSeenFile(file: string): boolean {
+    return this.database.prepare('SELECT 1 FROM seen_file WHERE file = ? LIMIT 1').get(file) !== undefined;
   }
 
   /** Takes over what was seen in the turns of the given messages, under their new ids. */

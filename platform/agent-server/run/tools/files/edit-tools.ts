@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { permitFile } from '../../permissions/permits.ts';
 import { defineTool } from '../tool.ts';
 import { applyChange, textBeforeChange, withLineEndsOf } from './file-changes.ts';
-import { hasChangedSinceSeen, noteSeenFile } from './seen-files.ts';
+import { hasChangedSinceSeen, isOfOtherSessions, noteSeenFile } from './seen-files.ts';
 
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
 
@@ -20,6 +20,11 @@ export const writeTool = defineTool({
     if (before !== null && hasChangedSinceSeen(scope, place.real)) {
       throw new Error(
         `${place.path} has been changed since you last read or wrote it, perhaps by the user. Read it again and keep these changes`,
+      );
+    }
+    if (before && isOfOtherSessions(scope, place.real)) {
+      throw new Error(
+        `${place.path} exists already, from another conversation, and you have not read it. Write to another name to keep it, or read it first if it is the file that you are to change`,
       );
     }
     applyChange(scope, call, { place, before, after: content });

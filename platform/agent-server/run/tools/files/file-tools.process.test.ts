@@ -141,6 +141,26 @@ test('the next day and in a fork, a file is not replaced after somebody else has
   expect(agent.read('attached')).toBe("the user's");
 });
 
+test('a new task does not replace the report of an earlier one that it has not read', async () => {
+  const agent = await startAgent();
+  const { provider, server } = agent;
+  await agent.results(write('report', 'last week'), write('empty', ''));
+  const next = new AgentActivity(provider, server, await server.events(), (await server.createSession()).id);
+  expect(
+    await next.results(
+      write('report', 'a'),
+      write('empty', 'b'),
+      read('report'),
+      write('report', 'last week, and this'),
+    ),
+  ).toEqual([
+    failure('from another conversation'),
+    expect.stringContaining('Replaced'),
+    '1\tlast week',
+    expect.stringContaining('Replaced'),
+  ]);
+});
+
 test('a patch asks once for each file, and changes all of them or none', async () => {
   const agent = await startAgent({ permission: { edit: 'ask' }, files: { a: 'one\r\n', b: 'gone\n' } });
   const change = ['--- a/a', '+++ b/a', '@@ -1 +1 @@', '-one', '+two', '--- /dev/null', '+++ b/new/c', '@@', '+made'];

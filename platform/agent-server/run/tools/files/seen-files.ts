@@ -18,6 +18,14 @@ export function hasChangedSinceSeen({ store, sessionID }: Turn, path: string): b
   return seen !== undefined && seen !== stateOf(path);
 }
 
+/**
+ * Whether only other sessions have worked with the file. All tasks without a project share one folder, where a new report
+ * easily gets the name of an earlier one.
+ */
+export function isOfOtherSessions({ store, sessionID }: Turn, path: string): boolean {
+  return store.seenFileState(sessionID, path) === undefined && store.isSeenFile(path);
+}
+
 function stateOf(path: string): string {
   const stats = statSync(path, { throwIfNoEntry: false });
   return stats ? `${stats.size} ${stats.mtimeMs} ${stats.ino}` : 'none';
