@@ -18,6 +18,7 @@ import type { Caller, RunManager } from './run-contract.ts';
 import { RunFailure } from './run-failure.ts';
 import { chooseAgent, chooseEndpoint, isTeamMemberOf } from './run-plan.ts';
 import type { RunNeeds, RunPlan, SubAgentTask } from './run-scope.ts';
+import { SeenFiles } from './tools/files/seen-files.ts';
 import type { TurnRetries } from './turn-retries.ts';
 
 type Place = Pick<RunPlan, 'workspace' | 'folder' | 'configuration'>;
@@ -39,6 +40,7 @@ class Runs implements RunManager {
   private readonly active = new Map<string, ActiveRun>();
   private readonly requests: UserRequests;
   private readonly traits = new ModelTraitsCache();
+  private readonly seenFiles = new SeenFiles();
   private stopped = false;
 
   constructor(private readonly needs: RunNeeds) {
@@ -156,6 +158,7 @@ class Runs implements RunManager {
       ...plan,
       signal: stopper.signal,
       requests: this.requests,
+      seenFiles: this.seenFiles,
       withoutSecrets: (text) => withoutSecrets(text, secrets),
       delegate: (task) => this.delegate(plan, stopper.signal, task),
     });

@@ -14,6 +14,7 @@ import type { WorkspaceRegistry } from '../workspaces/workspace-registry.ts';
 import type { PermissionPolicy } from './permissions/permission-policy.ts';
 import type { UserRequests } from './permissions/user-requests.ts';
 import type { ModelEndpoint } from './providers/model-protocol.ts';
+import type { SeenFiles } from './tools/files/seen-files.ts';
 
 /** The modules of the server that runs use. */
 export interface RunNeeds {
@@ -51,6 +52,7 @@ export interface RunPlan extends Turn {
 export interface RunScope extends RunPlan, Omit<RunNeeds, 'configuration'> {
   signal: AbortSignal;
   requests: UserRequests;
+  seenFiles: SeenFiles;
   withoutSecrets(text: string): string;
   /** Starts a sub-agent in a new session. `answer` is its last text, and rejects when its run does not complete. */
   delegate(task: SubAgentTask): { sessionID: string; answer: Promise<string> };

@@ -35,7 +35,6 @@ export function forkSession(store: SessionStore, original: AgentSession, beforeM
     // The original may be in the middle of a run, which will never continue in the copy.
     settleLastTurn(store, fork.id, Date.now());
     store.copyFileChanges(original.id, fork.id, newIDs);
-    store.copySeenFiles(original.id, fork.id, newIDs);
     const summary = store.summary(original.id);
     const lastMessageID = summary && newIDs.get(summary.lastMessageID);
     if (lastMessageID) store.setSummary(fork.id, { ...summary, lastMessageID });

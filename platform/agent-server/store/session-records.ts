@@ -30,15 +30,6 @@ export interface SessionRecords {
    */
   recordFileChange(sessionID: string, change: FileChange): void;
 
-  /** Notes the state of a file that a tool has shown to the model, or has written for it. */
-  recordSeenFile(sessionID: string, seen: SeenFile): void;
-
-  /** The state in which the session has last seen the file. */
-  seenFileState(sessionID: string, file: string): string | undefined;
-
-  /** Whether any session has seen the file. */
-  isSeenFile(file: string): boolean;
-
   modelData(sessionID: string, messageID: string): ModelData | undefined;
 
   setModelData(sessionID: string, messageID: string, data: ModelData): void;
@@ -69,14 +60,6 @@ export interface FileChange {
   file: string;
   before: string | null;
   after: string | null;
-}
-
-export interface SeenFile {
-  /** The user message whose turn this is. A fork knows only what was seen in the turns that it has. */
-  userMessageID: string;
-  /** Absolute path, with links resolved. */
-  file: string;
-  state: string;
 }
 
 export interface ContextSummary {

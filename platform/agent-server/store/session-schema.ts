@@ -76,17 +76,6 @@ const STEPS = [
   `,
   // What only the model gets of a message. It is never sent to the pages.
   'ALTER TABLE message ADD COLUMN model_data TEXT',
-  `
-  CREATE TABLE seen_file (
-    number INTEGER PRIMARY KEY,
-    session_id TEXT NOT NULL,
-    message_id TEXT NOT NULL,
-    file TEXT NOT NULL,
-    state TEXT NOT NULL
-  );
-  CREATE UNIQUE INDEX seen_file_of_turn ON seen_file (file, session_id, message_id);
-  CREATE INDEX seen_file_of_session ON seen_file (session_id);
-  `,
 ];
 
 export function prepareSessionSchema(database: Database): void {

@@ -230,20 +230,18 @@ test('a summary keeps covering the earlier messages when its last one is deleted
   expect([store.summary(id), uncovered()]).toEqual([undefined, ['c']]);
 });
 
-test('a store of the first version keeps its messages and gets what later versions store', () => {
+test('a store of the first version keeps its messages and gets the column for the model', () => {
   const { id } = create();
   user(id, 'msg_1');
   store.close();
   const file = new Database(join(folder, 'sessions.db'), []);
-  file.execute('DROP TABLE seen_file; ALTER TABLE message DROP COLUMN model_data; PRAGMA user_version = 1');
+  file.execute('ALTER TABLE message DROP COLUMN model_data; PRAGMA user_version = 1');
   file.close();
 
   store = new SessionStore(join(folder, 'sessions.db'));
   expect(store.messages(id)).toMatchObject([{ parts: [{ text: 'msg_1' }] }]);
   store.setModelData(id, 'msg_1', { broken: true });
   expect(store.modelData(id, 'msg_1')).toEqual({ broken: true });
-  store.recordSeenFile(id, { userMessageID: 'msg_1', file: '/a', state: '1' });
-  expect(store.seenFileState(id, '/a')).toBe('1');
 });
 
 test.each(['a new file', 'a file of an earlier version'])(

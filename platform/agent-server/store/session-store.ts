@@ -14,7 +14,6 @@ import type {
   MessageRange,
   ModelData,
   PromptWishes,
-  SeenFile,
   SessionRecords,
 } from './session-records.ts';
 import { prepareSessionSchema } from './session-schema.ts';
@@ -294,7 +293,7 @@ export class SessionStore implements SessionRecords {
         this.database
           .prepare('DELETE FROM part_text WHERE part_number IN (SELECT number FROM part WHERE session_id = ?)')
           .run(id);
-        for (const table of ['part', 'message', 'file_change', 'seen_file']) {
+        for (const table of ['part', 'message', 'file_change']) {
           this.database.prepare(`DELETE FROM ${table} WHERE session_id = ?`).run(id);
         }
       }
@@ -510,37 +509,6 @@ export class SessionStore implements SessionRecords {
       const status = after === null ? 'deleted' : before === null ? 'added' : 'modified';
       return [{ file, ...texts, ...countLineChanges(texts.before, texts.after ?? ''), status } satisfies FileDiff];
     });
-  }
-
-  recordSeenFile(sessionID: string, { userMessageID, file, state }: SeenFile): void {
-    this.database
-      .prepare(
-        `INSERT INTO seen_file (session_id, message_id, file, state) VALUES (?, ?, ?, ?)
-         ON CONFLICT (file, session_id, message_id) DO UPDATE SET state = excluded.state`,
-      )
-      .run(sessionID, userMessageID, file, state);
-  }
-
-  seenFileState(sessionID: string, file: string): string | undefined {
-    const row = this.database
-      .prepare('SELECT state FROM seen_file WHERE session_id = ? AND file = ? ORDER BY number DESC LIMIT 1')
-      .get(sessionID, file);
-    return row && String(row.state);
-  }
-
-  isSeenFile(file: string): boolean {
-    return this.database.prepare('SELECT 1 FROM seen_file WHERE file = ? LIMIT 1').get(file) !== undefined;
-  }
-
-  /** Takes over what was seen in the turns of the given messages, under their new ids. */
-  copySeenFiles(from: string, to: string, newIDs: ReadonlyMap<string, string>): void {
-    const rows = this.database
-      .prepare('SELECT message_id, file, state FROM seen_file WHERE session_id = ? ORDER BY number')
-      .all(from);
-    for (const { message_id: turn, file, state } of rows) {
-      const userMessageID = newIDs.get(String(turn));
-      if (userMessageID) this.recordSeenFile(to, { userMessageID, file: String(file), state: String(state) });
-    }
   }
 
   /** Takes over what was changed in the turns of the given messages, under their new ids. */

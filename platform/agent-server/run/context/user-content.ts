@@ -10,7 +10,6 @@ import { locate, readsUnasked } from '../permissions/permits.ts';
 import { appNote, type UserMessage } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
 import { imageOf, readPlainFile, seesImages } from '../tools/files/file-content.ts';
-import { noteSeenFile } from '../tools/files/seen-files.ts';
 import { storeUpload } from './uploads.ts';
 
 const MAX_INLINED_BYTES = 64 * 1024;
@@ -59,8 +58,7 @@ function withCommandBody({ configuration }: RunScope, text: string): string {
 }
 
 /** A copy in the uploads folder has a random name, so the model also gets the one that the user knows. */
-function attachmentOf(scope: RunScope, part: FilePart, trusted: boolean): Content {
-  const { url, filename, mime } = part;
+function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, trusted: boolean): Content {
   if (/^https?:/i.test(url)) {
     const image = mime.startsWith('image/') && seesImages(scope) ? { url } : undefined;
     return { text: `[Attached: ${cutEnd(url, MAX_SHOWN_URL_CHARACTERS)}]`, image };
@@ -78,8 +76,6 @@ function attachmentOf(scope: RunScope, part: FilePart, trusted: boolean): Conten
     const original = isInUploadsFolder(path) ? ` ${JSON.stringify(filename)}` : '';
     return { text: `[Attached file${original}, content not included: ${path}]` };
   }
-  // The model may replace the file without reading it with a tool.
-  if (!inline) noteSeenFile({ ...part, store: scope.store, userMessageID: part.messageID }, locate(scope, name).real);
   const original = isInUploadsFolder(name) ? ` original-name=${JSON.stringify(filename)}` : '';
   return {
     text: `<attached-file name=${JSON.stringify(name)}${original}>\n${scope.withoutSecrets(text)}\n</attached-file>`,

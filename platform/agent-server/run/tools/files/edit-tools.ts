@@ -2,7 +2,6 @@ import * as z from 'zod';
 import { permitFile } from '../../permissions/permits.ts';
 import { defineTool } from '../tool.ts';
 import { applyChange, textBeforeChange, withLineEndsOf } from './file-changes.ts';
-import { hasChangedSinceSeen, isOfOtherSessions, noteSeenFile } from './seen-files.ts';
 
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
 
@@ -10,25 +9,21 @@ export const writeTool = defineTool({
   name: 'write',
   permission: 'write',
   description:
-    'Creates a text file, with the folders above it, or replaces one completely. ' +
+    'Creates a text file, with the folders above it, or replaces one completely. Read an existing file first. ' +
     'To change a part of a file, use edit instead.',
   input: z.object({ filePath, content: z.string().describe('The whole text of the file') }),
   async run({ filePath, content }, scope, call) {
     call.showPath(filePath);
     const place = await permitFile(scope, 'write', filePath);
     const before = textBeforeChange(place);
-    if (before !== null && hasChangedSinceSeen(scope, place.real)) {
+    if (before && !scope.seenFiles.knows(scope.sessionID, place.real)) {
       throw new Error(
-        `${place.path} has been changed since you last read or wrote it, perhaps by the user. Read it again and keep these changes`,
-      );
-    }
-    if (before && isOfOtherSessions(scope, place.real)) {
-      throw new Error(
-        `${place.path} exists already, from another conversation, and you have not read it. Write to another name to keep it, or read it first if it is the file that you are to change`,
+        `${place.path} exists, and you have not read its current text, which the user may have written or changed. ` +
+          'Read it first, and keep what is still needed',
       );
     }
     applyChange(scope, call, { place, before, after: content });
-    noteSeenFile(scope, place.real);
+    scope.seenFiles.note(scope.sessionID, place.real);
     return { output: `${before === null ? 'Created' : 'Replaced'} ${place.path}` };
   },
 });

@@ -5,7 +5,6 @@ import type { Place } from '../../permissions/places.ts';
 import type { RunScope } from '../../run-scope.ts';
 import type { ToolCall } from '../tool-call.ts';
 import { isText, readPlainFile } from './file-content.ts';
-import { hasChangedSinceSeen, noteSeenFile } from './seen-files.ts';
 
 /** Both versions of a changed file are kept for the diff. */
 const MAX_EDITED_BYTES = 8 * 1024 * 1024;
@@ -39,7 +38,7 @@ export function applyChange(scope: RunScope, call: ToolCall, { place, before, af
   scope.workspaces.requireFolder(scope.workspace.id);
   requireFolder(scope.folder.run);
   // A change of one place says nothing about the rest of the text.
-  const isKnown = !hasChangedSinceSeen(scope, place.real);
+  const isKnown = !before || scope.seenFiles.knows(scope.sessionID, place.real);
   if (after === null) rmSync(place.real);
   else if (before === null) replaceFile(place.real, after, NEW_FILE_MODE);
   else {
@@ -47,7 +46,7 @@ export function applyChange(scope: RunScope, call: ToolCall, { place, before, af
     replaceFile(place.real, after);
     chmodSync(place.real, mode);
   }
-  if (isKnown) noteSeenFile(scope, place.real);
+  if (isKnown) scope.seenFiles.note(scope.sessionID, place.real);
 
   const file = place.path;
   for (const { sessionID, userMessageID } of scope.parent ? [scope, scope.parent] : [scope]) {

@@ -12,7 +12,7 @@ import {
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { AgentActivity, failure, startAgent } from '../../../testing/agent-activity.ts';
+import { failure, startAgent } from '../../../testing/agent-activity.ts';
 
 const HUGE_BYTES = 600_000_000;
 const PICTURE = Buffer.from('\x89PNG\r\n\x1a\n\0\0 and so on', 'latin1');
@@ -98,11 +98,11 @@ test('an edit changes exactly what it names, and keeps line ends, mode and link'
   expect(readdirSync(agent.path('.'))).toEqual(['.zarn', 'link', 'script']);
 });
 
-test('a file is not replaced as a whole after somebody else has changed it', async () => {
-  const agent = await startAgent({ files: { page: 'title\nfoot', other: 'old' } });
+test('a text is not replaced as a whole before the session has read it as it is now', async () => {
+  const agent = await startAgent({ files: { page: 'title\nfoot', other: 'old\n', empty: '' } });
   await agent.results(read('page'));
   writeFileSync(agent.path('page'), "the user's title\nfoot");
-  const refusal = expect.stringContaining('has been changed since you last read');
+  const refusal = expect.stringContaining('have not read its current text');
   expect(await agent.results(write('page', 'title\nnew foot'), edit('page', 'foot', 'new foot'))).toEqual([
     refusal,
     expect.stringContaining('Edited'),
@@ -112,52 +112,15 @@ test('a file is not replaced as a whole after somebody else has changed it', asy
   expect(readFileSync(agent.path('page'), 'utf8')).toBe("the user's title\nnew foot");
 
   const replaced = expect.stringContaining('Replaced');
-  expect(await agent.results(read('page'), write('page', 'a'), write('page', 'b'), write('other', 'new'))).toEqual([
+  expect(await agent.results(read('page'), write('page', 'a'), write('page', 'b'), write('empty', 'new'))).toEqual([
     expect.stringContaining("the user's title"),
     ...[replaced, replaced, replaced],
   ]);
-});
-
-test('the next day and in a fork, a file is not replaced after somebody else has changed it either', async () => {
-  const agent = await startAgent({ files: { attached: 'a', read: 'r', same: 's' } });
-  const { provider, server, id } = agent;
-  const url = pathToFileURL(agent.path('attached')).href;
-  provider.reply([read('read'), read('same')], 'Done');
-  await agent.run('Look', { parts: [{ type: 'file', url, filename: 'attached', mime: 'text/plain' }] });
-  const fork = await server.ok('POST', `${server.agent}/session/${id}/fork`, {});
-  await agent.results(write('read', 'new'), write('same', 's2'));
-
-  await server.stop();
-  writeFileSync(agent.path('attached'), "the user's");
-  await server.start();
-  const refusal = expect.stringContaining('has been changed since you last read');
-  const replaced = expect.stringContaining('Replaced');
-  const continued = async (session: string) => new AgentActivity(provider, server, await server.events(), session);
-  // Both have seen the same two files, but the fork does not know what the original has written since.
-  const answers = async (session: string) =>
-    (await continued(session)).results(write('attached', 'b'), write('read', 'b'), write('same', 's3'));
-  expect(await answers(fork.id)).toEqual([refusal, refusal, refusal]);
-  expect(await answers(id)).toEqual([refusal, replaced, replaced]);
-  expect(agent.read('attached')).toBe("the user's");
-});
-
-test('a new task does not replace the report of an earlier one that it has not read', async () => {
-  const agent = await startAgent();
-  const { provider, server } = agent;
-  await agent.results(write('report', 'last week'), write('empty', ''));
-  const next = new AgentActivity(provider, server, await server.events(), (await server.createSession()).id);
-  expect(
-    await next.results(
-      write('report', 'a'),
-      write('empty', 'b'),
-      read('report'),
-      write('report', 'last week, and this'),
-    ),
-  ).toEqual([
-    failure('from another conversation'),
-    expect.stringContaining('Replaced'),
-    '1\tlast week',
-    expect.stringContaining('Replaced'),
+  // As after a restart, when the agent still has the text in its context.
+  expect(await agent.results(write('other', 'new'), edit('other', 'old', 'new'), write('other', ''))).toEqual([
+    refusal,
+    expect.stringContaining('Edited'),
+    refusal,
   ]);
 });
 

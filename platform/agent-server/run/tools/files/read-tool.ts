@@ -8,7 +8,6 @@ import type { Place } from '../../permissions/places.ts';
 import type { RunScope } from '../../run-scope.ts';
 import { defineTool, MAX_OUTPUT_BYTES, type ToolResult } from '../tool.ts';
 import { firstBytesOf, imageMimeOf, imageOf, readPlainFile, seesImages, statsOfPlainFile } from './file-content.ts';
-import { noteSeenFile } from './seen-files.ts';
 
 const DEFAULT_LINES = 2000;
 const MAX_LINE_CHARACTERS = 4000;
@@ -33,7 +32,7 @@ export const readTool = defineTool({
     const place = await permitFile(scope, 'read', filePath);
     const { size } = statsOfPlainFile(place);
     // Before the content is read: a change during the reading counts as unseen.
-    noteSeenFile(scope, place.real);
+    scope.seenFiles.note(scope.sessionID, place.real);
     const sample = await firstBytesOf(place.real, SAMPLE_BYTES);
     if (imageMimeOf(sample)) return readImage(scope, place);
     if (sample.includes(0) && !utf16Of(sample)) {

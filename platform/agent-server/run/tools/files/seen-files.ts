@@ -1,30 +1,33 @@
 import { statSync } from 'node:fs';
-import type { RunScope } from '../../run-scope.ts';
 
-type Turn = Pick<RunScope, 'store' | 'sessionID' | 'userMessageID'>;
-
-/**
- * Notes that the session knows the file as it is now. The user may edit a file between the agent's reading and its replacing
- * the whole text, which would undo the user's edits. Days may lie between the two, and the session may have been forked, so
- * this is stored with the session.
- */
-export function noteSeenFile({ store, sessionID, userMessageID }: Turn, path: string): void {
-  store.recordSeenFile(sessionID, { userMessageID, file: path, state: stateOf(path) });
-}
-
-/** False for a file that the session has never seen. */
-export function hasChangedSinceSeen({ store, sessionID }: Turn, path: string): boolean {
-  const seen = store.seenFileState(sessionID, path);
-  return seen !== undefined && seen !== stateOf(path);
-}
+/** The oldest entries are forgotten, and such a file has to be read again. */
+const MAX_ENTRIES = 5000;
 
 /**
- * Whether only other sessions have worked with the file. All tasks without a project share one folder, where a new report
- * easily gets the name of an earlier one.
+ * The state in which each session has last read or written a file. An agent that replaces a whole text without knowing it
+ * would delete what the user has written there, or has added since the agent's reading. After a restart of the server,
+ * every file counts as unknown.
  */
-export function isOfOtherSessions({ store, sessionID }: Turn, path: string): boolean {
-  return store.seenFileState(sessionID, path) === undefined && store.isSeenFile(path);
+export class SeenFiles {
+  private readonly states = new Map<string, string>();
+
+  note(sessionID: string, path: string): void {
+    const key = keyOf(sessionID, path);
+    this.states.delete(key);
+    this.states.set(key, stateOf(path));
+    for (const oldest of this.states.keys()) {
+      if (this.states.size <= MAX_ENTRIES) break;
+      this.states.delete(oldest);
+    }
+  }
+
+  /** Whether the session has read or written the file as it is now. */
+  knows(sessionID: string, path: string): boolean {
+    return this.states.get(keyOf(sessionID, path)) === stateOf(path);
+  }
 }
+
+const keyOf = (sessionID: string, path: string) => `${sessionID} ${path}`;
 
 function stateOf(path: string): string {
   const stats = statSync(path, { throwIfNoEntry: false });
