@@ -55,3 +55,16 @@ test.for([
   expect(host.got('board:export')).toMatchObject(chosen ? [{ outputPath, format: 'excalidraw' }] : []);
   expect(host.got('fileOps:writeBuffer')).toEqual(chosen ? [{ filePath, contentBase64 }] : []);
 });
+
+test('an export replaces no file whose completed name the dialog has not asked about', async () => {
+  const { session, host, handlers } = await boardBeside('/work/a.sketch.json');
+  const choices = ['/work/a.json', '/work/a.sketch.json'];
+  handlers['fileOps:saveDialog'] = () => success(choices.shift() ?? null);
+  await exportSceneFile(session);
+  expect(host.got('fileOps:saveDialog')).toMatchObject([{}, { defaultPath: '/work/a.sketch.json' }]);
+  expect(host.got('board:export')).toMatchObject([{ outputPath: '/work/a.sketch.json' }]);
+
+  choices.push('/work/a.json');
+  await exportSceneFile(session);
+  expect(host.got('board:export')).toHaveLength(1);
+});
