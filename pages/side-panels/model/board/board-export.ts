@@ -1,8 +1,7 @@
-import type { FileDialogFilter } from '@velmor/shared/actions/file-ops';
 import { i18n } from '../../../shell/base/translation.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
 import { boardClient, optionalDataOf } from './board-client.ts';
-import { withoutBoardEnding } from './board-rename.ts';
+import { boardFileNameOf, withoutBoardEnding } from './board-rename.ts';
 import { boardScene, type CanvasContent } from './board-scene.ts';
 import type { BoardSession } from './board-session.ts';
 
@@ -14,18 +13,18 @@ const BASE64_SLICE_BYTES = 32_768;
 
 export async function exportSceneFile(session: BoardSession): Promise<void> {
   if (!(await session.saveAll())) return;
-  const outputPath = await chooseTarget(
-    {
+  const chosen = optionalDataOf(
+    await fileOpsClient.saveDialog({
       title: i18n.t('halden.board.exportExcalidraw'),
       defaultPath: withoutBoardEnding(session.path) + SCENE_ENDING,
       filters: [{ name: i18n.t('halden.board.fileType'), extensions: ['json'] }],
-    },
-    (chosen) =>
-      chosen.toLowerCase().endsWith(SCENE_ENDING)
-        ? chosen
-        : chosen.replace(/\.(?:excalidraw|json)$/i, '') + SCENE_ENDING,
+    }),
   );
-  if (outputPath) await boardClient.exportScene(session.path, outputPath);
+  if (!chosen) return;
+  const isComplete = chosen.toLowerCase().endsWith(SCENE_ENDING);
+  const outputPath = isComplete ? chosen : chosen.replace(/\.(?:excalidraw|json)$/i, '') + SCENE_ENDING;
+  await refuseUnasked(outputPath, chosen);
+  await boardClient.exportScene(session.path, outputPath);
 }
 
 export async function exportBoardPng(
@@ -34,32 +33,24 @@ export async function exportBoardPng(
 ): Promise<void> {
   const board = await session.saveAll();
   if (!board) return;
-  const outputPath = await chooseTarget(
-    {
+  const chosen = optionalDataOf(
+    await fileOpsClient.saveDialog({
       title: i18n.t('halden.board.exportPng'),
       defaultPath: `${withoutBoardEnding(session.path)}.png`,
       filters: [{ name: i18n.t('halden.board.pngFileType'), extensions: ['png'] }],
-    },
-    (chosen) => (/\.png$/i.test(chosen) ? chosen : `${chosen}.png`),
+    }),
   );
-  if (!outputPath) return;
+  if (!chosen) return;
+  const outputPath = /\.png$/i.test(chosen) ? chosen : `${chosen}.png`;
+  await refuseUnasked(outputPath, chosen);
   const bytes = new Uint8Array(await (await renderPng(boardScene(board))).arrayBuffer());
   optionalDataOf(await fileOpsClient.writeBuffer(outputPath, toBase64(bytes)));
 }
 
-/**
- * The dialog asks before a file is replaced, but only for the name as it was typed. When another file has the completed
- * name, the dialog opens again with that. Null when the user cancels.
- */
-async function chooseTarget(
-  options: { title: string; defaultPath: string; filters: FileDialogFilter[] },
-  complete: (chosen: string) => string,
-): Promise<string | null> {
-  const chosen = optionalDataOf(await fileOpsClient.saveDialog(options));
-  if (!chosen) return null;
-  const target = complete(chosen);
-  if (target === chosen || !optionalDataOf(await fileOpsClient.exists(target))) return target;
-  return chooseTarget({ ...options, defaultPath: target }, complete);
+/** The dialog has asked about the file that the user named, but not about one whose name has got another ending since. */
+async function refuseUnasked(outputPath: string, chosen: string): Promise<void> {
+  if (outputPath === chosen || !optionalDataOf(await fileOpsClient.exists(outputPath))) return;
+  throw new Error(`${i18n.t('halden.board.fileNameExists')}: ${boardFileNameOf(outputPath)}`);
 }
 
 function toBase64(bytes: Uint8Array): string {
