@@ -1,0 +1,21 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
+import type { EmployeeDraft } from './employee-rules.ts';
+
+/** Each employee has its own stored form. */
+const nameFor = ({ id = '' }: Pick<EmployeeDraft, 'id'>) => `employee-form.${id}`;
+
+export function keepEmployee(draft: EmployeeDraft): void {
+  writeUnsentText(nameFor(draft), draft);
+}
+
+export function forgetEmployee(draft: EmployeeDraft): void {
+  writeUnsentText(nameFor(draft), null);
+}
+
+/** The stored form of the employee that `draft` is for. */
+export function keptEmployee(draft: EmployeeDraft): EmployeeDraft | null {
+  const kept = readUnsentText(nameFor(draft));
+  // Only `keepEmployee` writes it.
+  return kept ? { ...draft, ...(fieldsOf(kept) as Partial<EmployeeDraft>) } : null;
+}
