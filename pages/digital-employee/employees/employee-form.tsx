@@ -64,6 +64,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
         <h2 id={heading} className="text-title">
           {t(draft.id ? 'halden.employeeManagement.editEmployee' : 'halden.employeeManagement.newEmployee')}
         </h2>
+        {draft.id && typedBefore && <Notice tone="warn">{t('halden.employeeManagement.restoredChanges')}</Notice>}
         <div className="grid gap-4 @4xl:grid-cols-2">
           <Field label={t('halden.employeeManagement.employeeName')}>
             {(id) => (

@@ -159,6 +159,7 @@ test('a half-written form is there again after another page was shown, until it 
   leavePage();
   await press('编辑员工');
   expect(field('员工名称')).toHaveProperty('value', 'Fixer of the web shop');
+  screen.getByText('已恢复上次未保存的修改，保存后才会生效。');
   await press('新建员工');
   await userEvent.click(await screen.findByRole('button', { name: '放弃' }));
   expect(field('职责与工作要求')).toHaveProperty('value', 'Keeps the changelog.');
@@ -168,6 +169,7 @@ test('a half-written form is there again after another page was shown, until it 
   leavePage();
   await press('编辑员工');
   expect(field('员工名称')).toHaveProperty('value', 'Fixer');
+  expect(screen.queryByText(/已恢复/)).toBeNull();
   await press('取消');
   await press('新建员工');
   expect(field('员工名称')).toHaveProperty('value', '');

@@ -13,9 +13,9 @@ export function forgetEmployee(draft: EmployeeDraft): void {
   writeUnsentText(nameFor(draft), null);
 }
 
-/** The stored form of the employee that `draft` is for. */
+/** The stored form of the employee that `draft` is for. Null when there is none, or when it changes nothing. */
 export function keptEmployee(draft: EmployeeDraft): EmployeeDraft | null {
-  const kept = readUnsentText(nameFor(draft));
   // Only `keepEmployee` writes it.
-  return kept ? { ...draft, ...(fieldsOf(kept) as Partial<EmployeeDraft>) } : null;
+  const kept = { ...draft, ...(fieldsOf(readUnsentText(nameFor(draft))) as Partial<EmployeeDraft>) };
+  return JSON.stringify(kept) === JSON.stringify(draft) ? null : kept;
 }
