@@ -144,9 +144,9 @@ test('selecting another employee asks before it discards what was typed', async 
 test('a half-written form is there again after another page was shown, until it is saved or discarded', async () => {
   claimUnsentTexts('Ann');
   onTestFinished(forgetUnsentTexts);
-  const leavePage = () => {
+  const leavePage = (changed?: Partial<Props>) => {
     cleanup();
-    show();
+    show(changed);
   };
   show();
   await press('新建员工');
@@ -156,10 +156,11 @@ test('a half-written form is there again after another page was shown, until it 
   expect(field('职责与工作要求')).toHaveProperty('value', '');
   type('员工名称', 'Fixer of the web shop');
 
-  leavePage();
+  leavePage({ employees: [{ ...EMPLOYEE, workspaceIds: [...EMPLOYEE.workspaceIds, 'ws_new'] }] });
   await press('编辑员工');
   expect(field('员工名称')).toHaveProperty('value', 'Fixer of the web shop');
   screen.getByText('已恢复上次未保存的修改，保存后才会生效。');
+  screen.getByText('已移除工作区（2）');
   await press('新建员工');
   await userEvent.click(await screen.findByRole('button', { name: '放弃' }));
   expect(field('职责与工作要求')).toHaveProperty('value', 'Keeps the changelog.');

@@ -211,9 +211,8 @@ function useEmployeeForm(
     },
     change(change: Partial<EmployeeDraft>) {
       if (!draft) return;
-      const changed = { ...draft, ...change };
-      setDraft(changed);
-      keepEmployee(changed);
+      setDraft({ ...draft, ...change });
+      keepEmployee(draft, change);
     },
     save,
   };

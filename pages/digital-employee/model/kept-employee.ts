@@ -5,8 +5,10 @@ import type { EmployeeDraft } from './employee-rules.ts';
 /** Each employee has its own stored form. */
 const nameFor = ({ id = '' }: Pick<EmployeeDraft, 'id'>) => `employee-form.${id}`;
 
-export function keepEmployee(draft: EmployeeDraft): void {
-  writeUnsentText(nameFor(draft), draft);
+/** Adds to the stored form. It has only the changed fields: meanwhile, the host links the employee to new workspaces. */
+export function keepEmployee(draft: EmployeeDraft, change: Partial<EmployeeDraft>): void {
+  const name = nameFor(draft);
+  writeUnsentText(name, { ...fieldsOf(readUnsentText(name)), ...change });
 }
 
 export function forgetEmployee(draft: EmployeeDraft): void {
