@@ -3,7 +3,7 @@ import { userEvent } from '@testing-library/user-event';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
-import { claimUnsentTexts, forgetUnsentTexts } from '../../shell/host/unsent-texts.ts';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
@@ -129,7 +129,7 @@ test('only web pages open from a merge request', async () => {
 
 test('a half-written correction of an experience is there again after another page was shown', async () => {
   claimUnsentTexts('Ann');
-  onTestFinished(forgetUnsentTexts);
+  onTestFinished(() => localStorage.clear());
   const learning = { id: 'l1', kind: 'skill', status: 'approved', version: 1, useCount: 0, history: [] };
   const items = [
     { ...learning, content: 'Run the tests.' },

@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen, within } from '@testing-library/rea
 import { userEvent } from '@testing-library/user-event';
 import type { ComponentProps } from 'react';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { claimUnsentTexts, forgetUnsentTexts } from '../../shell/host/unsent-texts.ts';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { EmployeeManagement } from './employee-management.tsx';
@@ -143,7 +143,7 @@ test('selecting another employee asks before it discards what was typed', async 
 
 test('a half-written form is there again after another page was shown, until it is saved or discarded', async () => {
   claimUnsentTexts('Ann');
-  onTestFinished(forgetUnsentTexts);
+  onTestFinished(() => localStorage.clear());
   const leavePage = (changed?: Partial<Props>) => {
     cleanup();
     show(changed);
