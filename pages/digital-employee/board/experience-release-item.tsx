@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Disclosure } from '../form/disclosure.tsx';
+import { keepExperience, keptExperience } from '../model/kept-experience.ts';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { labelOf, learningKindLabels, learningStatusLabels } from '../model/work-item-labels.ts';
 import { ActionButton } from '../work-items/action-button.tsx';
@@ -28,6 +29,14 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
   const { t } = useTranslation();
   const busy = useStore(board.view, (view) => view.busy);
   const { id, kind, status, version, content, history } = learning;
+  const write = (text: string) => {
+    keepExperience(id, text);
+    onRevise({ id, text });
+  };
+  const close = () => {
+    keepExperience(id, null);
+    onRevise(null);
+  };
   return (
     <li className="px-4 py-3">
       <div className="flex flex-wrap items-center justify-between gap-x-4 text-cap text-ink-3">
@@ -43,13 +52,13 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
         </button>
       </div>
       {revision ? (
-        <RevisionEditor board={board} revision={revision} onRevise={onRevise} />
+        <RevisionEditor board={board} revision={revision} onWrite={write} onClose={close} />
       ) : (
         <p className="mt-1 select-text whitespace-pre-line wrap-anywhere">{content}</p>
       )}
       {status !== 'candidate' && !revision && (
         <div className="mt-2 flex gap-2">
-          <ActionButton busy={busy} onClick={() => onRevise({ id, text: content })}>
+          <ActionButton busy={busy} onClick={() => onRevise({ id, text: keptExperience(id) ?? content })}>
             {t('halden.digitalEmployeeRelease.correct')}
           </ActionButton>
           <ActionButton
@@ -80,14 +89,19 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
   );
 }
 
-type RevisionEditorProps = Pick<ExperienceReleaseItemProps, 'board' | 'onRevise'> & { revision: Revision };
+interface RevisionEditorProps {
+  board: WorkItemBoard;
+  revision: Revision;
+  onWrite(text: string): void;
+  onClose(): void;
+}
 
-function RevisionEditor({ board, revision, onRevise }: RevisionEditorProps) {
+function RevisionEditor({ board, revision, onWrite, onClose }: RevisionEditorProps) {
   const { t } = useTranslation();
   const busy = useStore(board.view, (view) => view.busy);
   const { id, text } = revision;
   const save = async () => {
-    if (await board.reviseLearning(id, text)) onRevise(null);
+    if (await board.reviseLearning(id, text)) onClose();
   };
   return (
     <div className="mt-2">
@@ -97,13 +111,13 @@ function RevisionEditor({ board, revision, onRevise }: RevisionEditorProps) {
         maxLength={MAX_CONTENT_LENGTH}
         autoSize={{ minRows: 3, maxRows: 12 }}
         value={text}
-        onChange={({ target }) => onRevise({ id, text: target.value })}
+        onChange={({ target }) => onWrite(target.value)}
       />
       <div className="mt-2 flex gap-2">
         <ActionButton look="primary" busy={busy} disabled={!text.trim()} onClick={() => void save()}>
           {t('halden.digitalEmployeeRelease.save')}
         </ActionButton>
-        <Button size="small" onClick={() => onRevise(null)}>
+        <Button size="small" onClick={onClose}>
           {t('halden.digitalEmployeeRelease.cancel')}
         </Button>
       </div>

@@ -1,8 +1,9 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
@@ -124,4 +125,33 @@ test('only web pages open from a merge request', async () => {
     );
     cleanup();
   }
+});
+
+test('a half-written correction of an experience is there again after another page was shown', async () => {
+  claimUnsentTexts('Ann');
+  onTestFinished(() => localStorage.clear());
+  const learning = { id: 'l1', kind: 'skill', status: 'approved', version: 1, useCount: 0, history: [] };
+  const items = [
+    { ...learning, content: 'Run the tests.' },
+    { ...learning, id: 'l2', content: 'Read the log.' },
+  ];
+  const handlers = {
+    'digitalEmployee:listCapabilityLearnings': () => success({ items }),
+    'digitalEmployee:reviseCapabilityLearning': () => success({ item: items[0] }),
+  };
+  const correct = async (content: string) => {
+    const experience = within((await screen.findByText(content)).closest('li') as HTMLElement);
+    fireEvent.click(experience.getByRole('button', { name: '纠正', hidden: true }));
+    return experience.getByLabelText('纠正项目经验');
+  };
+  await openItem(workItem(), handlers);
+  type(await correct('Run the tests.'), 'Run all the tests first.');
+  expect(await correct('Read the log.')).toHaveProperty('value', 'Read the log.');
+
+  cleanup();
+  await openItem(workItem(), handlers);
+  expect(await correct('Run the tests.')).toHaveProperty('value', 'Run all the tests first.');
+  fireEvent.click(screen.getByRole('button', { name: '保存新版本', hidden: true }));
+  await waitFor(() => expect(screen.queryByLabelText('纠正项目经验')).toBeNull());
+  expect(await correct('Run the tests.')).toHaveProperty('value', 'Run the tests.');
 });
