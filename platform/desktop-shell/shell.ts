@@ -336,6 +336,8 @@ export interface PageViewEvents {
   'file-saved': { path: string };
   /** The page has begun any other download, or its file could not be saved. */
   'download-refused': { url: string };
+  /** After a click of the user, the page wanted to print. A view has no printer. */
+  'print-refused': undefined;
   destroyed: undefined;
 }
 

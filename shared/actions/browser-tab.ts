@@ -44,6 +44,7 @@ export interface BrowserEventPayloads {
   'file-saved': { path: string };
   /** The page wanted to download anything else. */
   'download-refused': { url: string };
+  'print-refused': NoPayload;
   'render-process-gone': { reason: string; exitCode: number };
   /** The tab's view has ended with its browser. The main page makes a new one in its place. */
   'view-needed': NoPayload;

@@ -86,6 +86,8 @@ test('a local file that a page links to for download opens beside it, and the us
   expect(document.querySelector('.hud-toast')).toBeNull();
   panel.emit('download-refused', 'tab', { url: 'https://a.test/x.zip' });
   expect(document.querySelector('.hud-toast')?.textContent).toContain('不能下载文件');
+  panel.emit('print-refused', 'tab', {});
+  expect(document.querySelector('.hud-toast')?.textContent).toContain('不能打印');
   panel.emit('file-saved', 'tab', { path: '/home/user/Downloads/a.csv' });
   expect(document.querySelector('.hud-toast')?.textContent).toContain('/home/user/Downloads/a.csv');
 });

@@ -184,6 +184,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
     screen.on('effect', (effect) => this.emit('effect', effect));
     screen.on('text-entered', () => this.emit('text-entered'));
+    screen.on('print-refused', () => this.emit('print-refused'));
     await Promise.all([
       frames.setUp(),
       // Needed only for the reasons of failed loads.

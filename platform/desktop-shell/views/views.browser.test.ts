@@ -397,6 +397,14 @@ test('a file input that the user clicks shows the open dialog', async () => {
   await soon(async () => expect(await view.runScript('file.files[0]?.name')).toBe('upload.txt'));
 });
 
+test('a page that the user lets print is reported', async () => {
+  const { page, view } = await embedView();
+  const refused = nextEvent(view, 'print-refused');
+  await view.runScript(`void field.addEventListener('click', () => print())`);
+  await page.mouse.click(20, 20);
+  await refused;
+});
+
 test("a program's click right after one of the user opens no dialog", async () => {
   const { page, view } = await embedView();
   await page.mouse.click(20, 20);

@@ -46,6 +46,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     }),
     page.on('file-saved', ({ path }) => send(tab, 'file-saved', { path })),
     page.on('download-refused', ({ url }) => send(tab, 'download-refused', { url: sentUrl(url) })),
+    page.on('print-refused', () => send(tab, 'print-refused', {})),
     page.on('did-start-loading', () => {
       tab.isLoading = true;
       send(tab, 'did-start-loading', {});
