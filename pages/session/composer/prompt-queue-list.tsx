@@ -5,6 +5,7 @@ import { isComposing } from '../../shell/base/composition.ts';
 import { withShortcutKey } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import type { PromptQueueItem } from '../model/prompt/prompt-queue.ts';
 
@@ -34,6 +35,7 @@ interface PromptQueueListProps {
 export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueListProps) {
   const { items, openEdit, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onEditingChange } = props;
   const { t } = useTranslation();
+  const confirm = useConfirm();
   const listId = useId();
   const [expanded, setExpanded] = useState(openEdit !== null);
   const [editing, setEditing] = useState(openEdit && { id: openEdit.itemId, text: openEdit.text });
@@ -86,6 +88,19 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
     onReorder(index, to);
   }
 
+  /** Closing the panel deletes the prompts, which its button does not show. */
+  const askToClear = () =>
+    confirm({
+      danger: true,
+      title: t('session.clearQueue'),
+      description: t('session.clearQueueNote'),
+      confirmText: t('common.delete'),
+      async onConfirm() {
+        onClear();
+        return true;
+      },
+    });
+
   const title = t('session.queueTitle', { count: items.length });
   const Chevron = expanded ? ChevronDown : ChevronUp;
   return (
@@ -115,7 +130,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
         >
           <Chevron size={14} />
         </IconButton>
-        <IconButton size={24} title={t('halden.session.closeQueue')} onClick={onClear}>
+        <IconButton size={24} title={t('halden.session.closeQueue')} onClick={askToClear}>
           <X size={14} />
         </IconButton>
       </header>
