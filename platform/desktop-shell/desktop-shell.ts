@@ -71,6 +71,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.dialogs = new DialogWindows(this.windows, this.name, this.paths);
     this.views = new ViewRegistry(this.windows, {
       profileFolder: this.profileFolders.views,
+      saveFolder: this.paths.downloads,
       appBrowser: () => this.startedBrowser(),
       chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
       onBrowserEnd: (end) => this.reportBrowserEnd('views', end),

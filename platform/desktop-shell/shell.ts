@@ -328,8 +328,16 @@ export interface PageViewEvents {
   'text-entered': undefined;
   /** The page asked for a new window. It never gets one. */
   'new-window': { url: string };
-  /** A link or a script of the page has begun a download. A view takes none. */
+  /**
+   * A script of the page offers a file that it has made. Unless this is prevented, the file is saved in the user's
+   * download folder.
+   */
+  'will-save-file': Preventable & { url: string };
+  'file-saved': { path: string };
+  /** The page has begun any other download, or its file could not be saved. */
   'download-refused': { url: string };
+  /** After a click of the user, the page wanted to print. A view has no printer. */
+  'print-refused': undefined;
   destroyed: undefined;
 }
 

@@ -40,8 +40,11 @@ export interface BrowserEventPayloads {
   'agent-control-ended': { presentation: BrowserPresentation };
   /** Of the main frame only, and never for an aborted load. */
   'did-fail-load': { errorCode: number; errorDescription: string; url: string };
-  /** The page wanted to save a file. */
+  /** A file that the page has made is in the user's download folder. */
+  'file-saved': { path: string };
+  /** The page wanted to download anything else. */
   'download-refused': { url: string };
+  'print-refused': NoPayload;
   'render-process-gone': { reason: string; exitCode: number };
   /** The tab's view has ended with its browser. The main page makes a new one in its place. */
   'view-needed': NoPayload;

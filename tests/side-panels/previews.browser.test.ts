@@ -107,7 +107,13 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await frame.getByText('内部文件').count()).toBe(pages + 2);
 
   await show('report.pdf', fixture('report.pdf'));
-  await page.getByRole('region', { name: '第 1 页' }).getByText('三季度区域毛利报告').waitFor();
+  await page.getByRole('region', { name: '第 1 页' }).getByText('三季度区域毛利报告').click({ clickCount: 3 });
+  await page.keyboard.press('Control+c');
+  const copied = () =>
+    page.evaluate<string[]>(`navigator.clipboard.read().then(async ([item]) =>
+      [...item.types, await (await item.getType('text/plain')).text()])`);
+  // With its style, the text would be invisible wherever it is pasted.
+  await expect.poll(copied).toEqual(['text/plain', expect.stringContaining('三季度区域毛利报告')]);
   // This text can only be decoded with the character maps that come with the app.
   await show('old.pdf', fixture('no-embedded-fonts.pdf'));
   await page.getByText('字体没有嵌入').waitFor();

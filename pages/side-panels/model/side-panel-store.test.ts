@@ -75,7 +75,7 @@ test('a board has one page; only on Windows are names that differ in case the sa
   expect(panel.state()).toMatchObject({ activePageId: 'board:next.vboard', selectedPath: null });
 });
 
-test('a local file that a page links to for download opens beside it, and other downloads are refused with a reason', async () => {
+test('a local file that a page links to for download opens beside it, and the user is told about other downloads', async () => {
   const panel = await panelWithHost();
   panel.emit('tab-created', 'tab', { url: 'file:///work/report.html' });
   for (let clicks = 0; clicks < 2; clicks++) {
@@ -86,6 +86,10 @@ test('a local file that a page links to for download opens beside it, and other 
   expect(document.querySelector('.hud-toast')).toBeNull();
   panel.emit('download-refused', 'tab', { url: 'https://a.test/x.zip' });
   expect(document.querySelector('.hud-toast')?.textContent).toContain('不能下载文件');
+  panel.emit('print-refused', 'tab', {});
+  expect(document.querySelector('.hud-toast')?.textContent).toContain('不能打印');
+  panel.emit('file-saved', 'tab', { path: '/home/user/Downloads/a.csv' });
+  expect(document.querySelector('.hud-toast')?.textContent).toContain('/home/user/Downloads/a.csv');
 });
 
 test('a files page goes back through what it has shown, and shows the same after a visit to another page', async () => {

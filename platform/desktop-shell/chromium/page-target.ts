@@ -65,6 +65,16 @@ export class PageTarget {
     this.session.post('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } });
   }
 
+  cancelDownload(guid: string): void {
+    const { browser } = this.client;
+    // Downloads belong to the page's partition, and cannot be found without it.
+    const partition = browser.send('Target.getTargetInfo', { targetId: this.id });
+    partition.then(
+      ({ targetInfo: { browserContextId } }) => browser.post('Browser.cancelDownload', { guid, browserContextId }),
+      () => undefined,
+    );
+  }
+
   /** Closes the page without asking it. */
   close(): void {
     this.client.browser.post('Target.closeTarget', { targetId: this.id });

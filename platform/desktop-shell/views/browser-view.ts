@@ -6,6 +6,7 @@ import { reportFailure } from '../report-failure.ts';
 import type { CapturedImage, PageView, PageViewEvents } from '../shell.ts';
 import { ViewDebugger } from './debugger-channel.ts';
 import type { ViewEffect } from './view-calls.ts';
+import { type DownloadFolders, ViewDownloads } from './view-downloads.ts';
 import { ViewFrames } from './view-frames.ts';
 import { ViewNavigation } from './view-navigation.ts';
 import { ViewScreen } from './view-screen.ts';
@@ -20,6 +21,7 @@ const PNG_HEIGHT_AT = 20;
 interface ViewNeeds {
   openPage(mayLoad: (url: string) => boolean): Promise<PageTarget>;
   chooseFiles(multiple: boolean): Promise<string[]>;
+  downloadFolders: DownloadFolders;
 }
 
 interface ViewPage {
@@ -162,7 +164,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   private async open(): Promise<ViewPage> {
-    const target = await this.needs.openPage((url) => this.mayLoad('will-navigate', url));
+    const target = await this.needs.openPage((url) => this.isAllowed('will-navigate', url));
     const { session } = target;
     session.onEnd(() => this.endWithBrowser());
     // There may be no user to answer: accept notices, refuse questions, and always allow leaving a page.
@@ -170,12 +172,19 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
     });
     const window = new ViewWindow(target);
-    const frames = new ViewFrames(target, (url) => this.mayLoad('will-load-file', url));
+    const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', url));
     frames.on('new-window', (request) => this.destroyed || this.emit('new-window', request));
-    frames.on('download-refused', (request) => this.destroyed || this.emit('download-refused', request));
+    const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) =>
+      this.isAllowed('will-save-file', url),
+    );
+    frames.on('download-begun', (download) => this.destroyed || downloads.begin(download));
+    frames.on('download-progress', (progress) => void downloads.proceed(progress));
+    downloads.on('download-refused', (request) => this.destroyed || this.emit('download-refused', request));
+    downloads.on('file-saved', (file) => this.destroyed || this.emit('file-saved', file));
     const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
     screen.on('effect', (effect) => this.emit('effect', effect));
     screen.on('text-entered', () => this.emit('text-entered'));
+    screen.on('print-refused', () => this.emit('print-refused'));
     await Promise.all([
       frames.setUp(),
       // Needed only for the reasons of failed loads.
@@ -197,7 +206,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     this.emit('destroyed');
   }
 
-  private mayLoad(question: 'will-navigate' | 'will-load-file', url: string): boolean {
+  private isAllowed(question: 'will-navigate' | 'will-load-file' | 'will-save-file', url: string): boolean {
     const attempt = Object.assign(new PreventableEvent(), { url });
     this.emit(question, attempt);
     return !attempt.defaultPrevented;

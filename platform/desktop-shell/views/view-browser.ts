@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { type ChromiumProcess, startChromium } from '../chromium/chromium-process.ts';
 import { PageTarget } from '../chromium/page-target.ts';
 import { prepareProfile } from '../chromium/profile.ts';
@@ -11,6 +13,9 @@ export interface ViewBrowserOptions {
   scale: number;
 }
 
+/** Where the browser writes downloads, each under its id, until they are saved or deleted. */
+export const incomingFolder = (profileFolder: string) => join(profileFolder, 'incoming');
+
 /**
  * The browser of the foreign pages. It has no windows, no debugging port, and neither the name nor the cookie of the
  * page server; what its pages store stays in memory.
@@ -22,7 +27,10 @@ export class ViewBrowser {
   private readonly popups = new Set<string>();
   private pagesBeingOpened = 0;
 
-  private constructor(readonly chromium: ChromiumProcess) {}
+  private constructor(
+    readonly chromium: ChromiumProcess,
+    private readonly profileFolder: string,
+  ) {}
 
   static async start({ profileFolder, userAgent, scale }: ViewBrowserOptions): Promise<ViewBrowser> {
     await prepareProfile(profileFolder, {
@@ -30,6 +38,8 @@ export class ViewBrowser {
       // An exception for one page would hold for all pages, also for those of the user.
       ssl: { error_override_allowed: false },
     });
+    // Of a browser that was killed.
+    rmSync(incomingFolder(profileFolder), { recursive: true, force: true });
     const switches = [
       '--headless=new',
       '--no-startup-window',
@@ -50,7 +60,7 @@ export class ViewBrowser {
       '--disable-renderer-backgrounding',
     ];
     const environment = withoutOutsidePrograms(profileFolder);
-    const browser = new ViewBrowser(startChromium({ profileFolder, switches, environment }));
+    const browser = new ViewBrowser(startChromium({ profileFolder, switches, environment }), profileFolder);
     await browser.setUp();
     return browser;
   }
@@ -115,7 +125,12 @@ export class ViewBrowser {
 
   private async createContext(): Promise<string> {
     const { browserContextId } = await this.session.send('Target.createBrowserContext', {});
-    await this.session.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
+    const downloadPath = incomingFolder(this.profileFolder);
+    await this.session.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      browserContextId,
+      downloadPath,
+    });
     return browserContextId;
   }
 }

@@ -41,7 +41,7 @@ export interface FieldChoice {
   final: boolean;
 }
 
-export type FrameReport = { popup: FieldPopup } | { copied: string } | { playing: true };
+export type FrameReport = { popup: FieldPopup } | { copied: string } | { playing: true } | { printing: true };
 
 export type ViewInput =
   /** At the coordinates of the view's element. */

@@ -31,7 +31,8 @@ interface FrameEvents {
   report: { report: FrameReport; from: FrameScript };
   'file-chooser': FileChooser;
   'new-window': { url: string };
-  'download-refused': { url: string };
+  'download-begun': EventPayload<'Page.downloadWillBegin'>;
+  'download-progress': EventPayload<'Page.downloadProgress'>;
 }
 
 /** Sets up the page of a view and each of its frames, also those in other processes, before their scripts run. */
@@ -69,7 +70,8 @@ export class ViewFrames extends Emitter<FrameEvents> {
       // A click with Control or with the middle button.
       if (disposition === 'newTab' || disposition === 'newWindow') this.emit('new-window', { url });
     });
-    session.on('Page.downloadWillBegin', ({ url }) => this.emit('download-refused', { url }));
+    session.on('Page.downloadWillBegin', (download) => this.emit('download-begun', download));
+    session.on('Page.downloadProgress', (progress) => this.emit('download-progress', progress));
     session.on('Fetch.requestPaused', (paused) => this.passFile(session, paused));
 
     return Promise.all([

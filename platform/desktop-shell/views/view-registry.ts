@@ -3,11 +3,13 @@ import type { BrowserEnd } from '../chromium/chromium-process.ts';
 import type { PageView, PageViews } from '../shell.ts';
 import type { AppWindows } from '../windows/app-windows.ts';
 import { BrowserView } from './browser-view.ts';
-import { ViewBrowser } from './view-browser.ts';
+import { incomingFolder, ViewBrowser } from './view-browser.ts';
 import { WindowViews } from './window-views.ts';
 
 interface ViewRegistryNeeds {
   profileFolder: string;
+  /** For the files that pages make for the user. */
+  saveFolder: string;
   appBrowser(): AppBrowser;
   chooseFiles(multiple: boolean): Promise<string[]>;
   onBrowserEnd(end: BrowserEnd): void;
@@ -56,6 +58,7 @@ export class ViewRegistry implements PageViews {
     const view = new BrowserView(++this.lastId, type, {
       openPage: async (mayLoad) => (await this.startedBrowser()).openPage(partition, mayLoad),
       chooseFiles: this.needs.chooseFiles,
+      downloadFolders: { incoming: incomingFolder(this.needs.profileFolder), saved: this.needs.saveFolder },
     });
     this.viewsBeingOpened += 1;
     void view.screen().then(() => (this.viewsBeingOpened -= 1));

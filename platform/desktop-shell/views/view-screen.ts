@@ -22,7 +22,7 @@ interface ScreenNeeds {
 }
 
 /** The side of a view that faces the user: its size, its pictures, mouse and keyboard. */
-export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': undefined }> {
+export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': undefined; 'print-refused': undefined }> {
   private readonly pictures: PictureStream;
   private size: Size = FIRST_SIZE;
   private zoom = 1;
@@ -161,6 +161,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
     if ('playing' in report) this.pictures.raiseRate();
     else if (!this.isUserActing()) return;
     else if ('copied' in report) this.emit('effect', report);
+    else if ('printing' in report) this.emit('print-refused');
     else this.showPopup(report.popup, from);
   }
 

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
@@ -227,6 +227,7 @@ test('a request for a new window is reported once, and its address is not loaded
 
 test('a download is refused and reported', async () => {
   const view = await openView();
+  view.on('will-save-file', (request) => request.preventDefault());
   const urls: string[] = [];
   view.on('download-refused', ({ url }) => urls.push(url));
   await view.runScript(
@@ -238,6 +239,26 @@ test('a download is refused and reported', async () => {
   await view.runScript(`document.querySelector('#save').click()`);
   await eventually(() => urls.length > 1);
   expect([urls, view.url]).toEqual([[`${origin}/table.csv`, expect.stringMatching('^blob:')], `${origin}/form`]);
+});
+
+test('a file that a script of the page makes is saved, and never replaces another one', async () => {
+  const { downloads } = running.shell.paths;
+  const view = await openView();
+  const paths: string[] = [];
+  view.on('file-saved', ({ path }) => paths.push(path.replace(`${downloads}/`, '')));
+  const save = (address: string) =>
+    view.runScript(`{
+      const link = Object.assign(document.createElement('a'), { href: ${address}, download: '标注.csv' });
+      link.click();
+      URL.revokeObjectURL(link.href);
+    }`);
+  await save(`URL.createObjectURL(new Blob(['第一份']))`);
+  await eventually(() => paths.length === 1);
+  await save(`'data:text/csv,second'`);
+  await eventually(() => paths.length === 2);
+  expect(paths).toEqual(['标注.csv', '标注 (1).csv']);
+  expect(paths.map((path) => readFileSync(join(downloads, path), 'utf8'))).toEqual(['第一份', 'second']);
+  await soon(() => expect(readdirSync(join(running.shell.paths.userData, 'view-profile/incoming'))).toEqual([]));
 });
 
 test('the viewer of a PDF file goes on after the user has pressed its print button', async () => {
@@ -374,6 +395,14 @@ test('a file input that the user clicks shows the open dialog', async () => {
   await dialog.getByLabel('路径').fill(running.write('upload.txt', 'x'));
   await dialog.evaluate(`document.querySelector('.main').click()`);
   await soon(async () => expect(await view.runScript('file.files[0]?.name')).toBe('upload.txt'));
+});
+
+test('a page that the user lets print is reported', async () => {
+  const { page, view } = await embedView();
+  const refused = nextEvent(view, 'print-refused');
+  await view.runScript(`void field.addEventListener('click', () => print())`);
+  await page.mouse.click(20, 20);
+  await refused;
 });
 
 test("a program's click right after one of the user opens no dialog", async () => {

@@ -288,3 +288,23 @@ test("in the agent's tab only the user leads outside the workspace, and only tha
   manager.markAgentTabDone(tabId);
   expect(mayLoad('will-load-file', outside)).toBe(true);
 });
+
+test.each([
+  ['file:///home/user/project/tool.html', true],
+  ['http://localhost:5173/', true],
+  ['http://localhost.example.com/', false],
+  ['https://example.com/', false],
+])('a page may save the files that it makes: %s %s, and none while the agent works in it', async (url, allowed) => {
+  const { manager, create } = setUp();
+  const tabId = await create();
+  const page = Object.assign(testView(), { url });
+  manager.registerSurfaceWebContents(tabId, page);
+  const maySave = () => {
+    const request = Object.assign(preventable(), { url: 'blob:null/1' });
+    page.tell('will-save-file', request);
+    return !request.defaultPrevented;
+  };
+  expect(maySave()).toBe(allowed);
+  manager.markAgentTabActive(tabId);
+  expect(maySave()).toBe(false);
+});

@@ -7,6 +7,8 @@ import { isFileUrl } from './local-file-check.ts';
 export const ABORTED_LOAD = -3;
 /** The host's own load may go where a page's may not ("view-source:file:…"), so a page chooses only among these. */
 const POPUP_ADDRESS = /^(https?|blob):/i;
+/** A local file, or a server on this machine: what the agent makes for the user. */
+const PAGE_OF_THIS_MACHINE = /^(file:|https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?\/)/i;
 
 interface TabPageListener {
   send: TabEventSender;
@@ -38,7 +40,13 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       tab.isLoading = false;
       send(tab, 'did-fail-load', { errorCode: code, errorDescription: description, url: sentUrl(url) });
     }),
+    page.on('will-save-file', (request) => {
+      // Other sites are at hand in the user's own browser, and the agent has tools for files.
+      if (tab.agentControlled || !PAGE_OF_THIS_MACHINE.test(page.url)) request.preventDefault();
+    }),
+    page.on('file-saved', ({ path }) => send(tab, 'file-saved', { path })),
     page.on('download-refused', ({ url }) => send(tab, 'download-refused', { url: sentUrl(url) })),
+    page.on('print-refused', () => send(tab, 'print-refused', {})),
     page.on('did-start-loading', () => {
       tab.isLoading = true;
       send(tab, 'did-start-loading', {});

@@ -1,5 +1,5 @@
 import { type PDFDocumentProxy, type PDFPageProxy, TextLayer } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import { useEffect, useRef, useState } from 'react';
+import { type ClipboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { useDebouncedValue } from '../../../shell/kit/debounced-value.ts';
@@ -32,7 +32,7 @@ function PdfPages({ pdf, firstSize, scale }: { pdf: PDFDocumentProxy; firstSize:
   const drawnScale = useDebouncedValue(scale, REDRAW_DELAY_MS);
   const numbers = Array.from({ length: pdf.numPages }, (_, index) => index + 1);
   return (
-    <div className="h-full overflow-auto">
+    <div className="h-full overflow-auto" onCopy={copyWithoutStyle}>
       <div className="mx-auto grid w-fit justify-items-center gap-3" style={{ padding: MARGIN_PX }}>
         {numbers.map((number) => (
           <PdfPage key={number} {...{ pdf, number, firstSize, scale, drawnScale }} />
@@ -40,6 +40,12 @@ function PdfPages({ pdf, firstSize, scale }: { pdf: PDFDocumentProxy; firstSize:
       </div>
     </div>
   );
+}
+
+/** The selected text is transparent, and would stay so in a program that takes over its style. */
+function copyWithoutStyle(event: ClipboardEvent): void {
+  event.preventDefault();
+  event.clipboardData.setData('text/plain', String(window.getSelection()));
 }
 
 interface PdfPageProps {

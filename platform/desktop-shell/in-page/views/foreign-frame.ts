@@ -23,6 +23,7 @@ export function start(): void {
   reportSuggestions();
   reportCopies();
   reportVideos();
+  addEventListener('beforeprint', () => report({ printing: true }));
 }
 
 /** Called by the host. Returns the field of the last report. */

@@ -9,6 +9,8 @@ export const browser: Translated<typeof zh> = {
   addressBar: 'Search or enter URL',
   openExternal: 'Open in external browser',
   downloadRefused: 'Files can\'t be downloaded here. Use "Open in external browser" above the page.',
+  printRefused: 'Pages can\'t be printed here. Use "Open in external browser" above the page.',
+  fileSaved: 'File saved: {{path}}',
   loading: 'Loading...',
   newTab: 'New tab',
   tooManyTabs:
