@@ -3,6 +3,7 @@ import { Input } from 'antd';
 import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { leaveTypedForms, useTypedInput } from '../../shell/kit/typed-input.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { labelOf, learningKindLabels, learningStatusLabels } from '../model/work-item-labels.ts';
@@ -28,6 +29,8 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
   const { t } = useTranslation();
   const busy = useStore(board.view, (view) => view.busy);
   const { id, kind, status, version, content, history } = learning;
+  /** Takes the place of the text that is being edited. */
+  const revise = (text: string) => leaveTypedForms(() => onRevise({ id, text }));
   return (
     <li className="px-4 py-3">
       <div className="flex flex-wrap items-center justify-between gap-x-4 text-cap text-ink-3">
@@ -49,7 +52,7 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
       )}
       {status !== 'candidate' && !revision && (
         <div className="mt-2 flex gap-2">
-          <ActionButton busy={busy} onClick={() => onRevise({ id, text: content })}>
+          <ActionButton busy={busy} onClick={() => revise(content)}>
             {t('halden.digitalEmployeeRelease.correct')}
           </ActionButton>
           <ActionButton
@@ -68,7 +71,7 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
                 <p className="min-w-0 flex-1 basis-60 select-text whitespace-pre-line wrap-anywhere">
                   v{entry.version} · {entry.content}
                 </p>
-                <ActionButton busy={busy} onClick={() => onRevise({ id, text: entry.content })}>
+                <ActionButton busy={busy} onClick={() => revise(entry.content)}>
                   {t('halden.digitalEmployeeRelease.restore')}
                 </ActionButton>
               </li>
@@ -86,6 +89,7 @@ function RevisionEditor({ board, revision, onRevise }: RevisionEditorProps) {
   const { t } = useTranslation();
   const busy = useStore(board.view, (view) => view.busy);
   const { id, text } = revision;
+  const { onInput } = useTypedInput();
   const save = async () => {
     if (await board.reviseLearning(id, text)) onRevise(null);
   };
@@ -97,6 +101,7 @@ function RevisionEditor({ board, revision, onRevise }: RevisionEditorProps) {
         maxLength={MAX_CONTENT_LENGTH}
         autoSize={{ minRows: 3, maxRows: 12 }}
         value={text}
+        onInput={onInput}
         onChange={({ target }) => onRevise({ id, text: target.value })}
       />
       <div className="mt-2 flex gap-2">
