@@ -227,6 +227,8 @@ function ItemEditor({ text, onChange, onEscape, onEnd }: ItemEditorProps) {
     const saves = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
     if (isComposing(event) || !(saves || event.key === 'Escape')) return;
     event.preventDefault();
+    // The same key would close the question that it opens.
+    event.stopPropagation();
     if (saves) onEnd(text.trim());
     else onEscape(() => onEnd());
   }
