@@ -115,6 +115,19 @@ test('the question before a clean-up names the delivered files that are lost wit
   await waitFor(() => expect(host.got('digitalEmployee:cleanupWorktree')).toHaveLength(1));
 });
 
+test('another experience does not replace the text of the one that is being corrected without a question', async () => {
+  const learning = { kind: 'workflow', status: 'approved', version: 1, history: [], useCount: 0 };
+  const items = ['Run the tests.', 'Keep the tabs.'].map((content, id) => ({ ...learning, id: `l${id}`, content }));
+  await openItem(workItem(), { 'digitalEmployee:listCapabilityLearnings': () => success({ items }) });
+  const correct = async () => screen.findAllByRole('button', { name: '纠正', hidden: true });
+  fireEvent.click((await correct())[0] as Element);
+  const field = screen.getByRole('textbox', { name: '纠正项目经验', hidden: true });
+  fireEvent.input(field, { target: { value: 'Run the slow tests as well.' } });
+  fireEvent.click((await correct())[0] as Element);
+  await screen.findByRole('button', { name: '继续填写' });
+  expect(screen.getByDisplayValue('Run the slow tests as well.')).toBeTruthy();
+});
+
 test('only web pages open from a merge request', async () => {
   const links = ['https://git.example/1', 'file:///etc/passwd', 'mailto:a@b.example'];
   for (const mrUrl of links) {
