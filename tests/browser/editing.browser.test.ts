@@ -95,6 +95,8 @@ it('saves everything that is typed into a page, and never overwrites a change fr
   writeFileSync(file, pageOf('fourth'));
   await button('退出').click();
   await expect.poll(() => page.evaluate('window.toast')).toBe(CHANGED_OUTSIDE);
+  // The toast is short, and the user may go on typing.
+  await page.getByTestId('browser-edit-error').getByText(CHANGED_OUTSIDE).waitFor();
   // The second press only counts after the first one was refused, and nothing on the page shows that.
   const pressAgain = () => button('退出').evaluateAll((toggles) => toggles.map((toggle) => toggle.click()).length);
   await expect.poll(pressAgain).toBe(0);

@@ -1,5 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
@@ -135,12 +136,18 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await panel.shows('Page two');
   await panel.tabView.waitFor();
 
+  await go(`${site.url}/empty`);
+  await failure.getByText('服务器已响应').waitFor();
+  expect(await failure.innerText()).not.toContain('无法连接');
+  await go(`${site.url}/three`);
+  await panel.shows('Page three');
+
   await go('/no/such.html');
   await failure.getByText('找不到此文件').waitFor();
   expect(await panel.address.inputValue()).toBe('/no/such.html');
   await failure.getByRole('button', { name: '重新加载' }).click();
   await failure.waitFor({ state: 'detached' });
-  await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/two`);
+  await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/three`);
 });
 
 it("the keys for a new chat and a reload, pressed in a tab's page, leave what the user has typed in another", async () => {
@@ -222,6 +229,36 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await expect.poll(() => site.submitted).toEqual(['Ada']);
+});
+
+it('a page fills its place and takes clicks where it is seen, also in a window that is drawn very large', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply(`See [the form](${site.url}/).`);
+  await view.start('Report');
+  await view.main.getByRole('link', { name: 'the form' }).click();
+  await panel.shows('Order form');
+  for (const _step of [1.1, 1.25, 1.5, 1.65, 1.8, 2]) await page.keyboard.press('Control+=');
+
+  const boxOf = (locator: Locator) => locator.evaluate((element) => element.getBoundingClientRect().toJSON());
+  await expect
+    .poll(async () => {
+      const [place, shown] = [await boxOf(panel.region), await boxOf(panel.tabView)];
+      return [place.right - shown.right, place.bottom - shown.bottom].map(Math.round);
+    })
+    .toEqual([0, 0]);
+  // The driver's mouse moves in the window, in which the shell draws the page this much larger.
+  const drawnBy = 1.5;
+  await expect
+    .poll(async () => {
+      const { x, y } = await boxOf(panel.tabView);
+      await page.mouse.click((x + 100) * drawnBy, (y + 44) * drawnBy);
+      await page.keyboard.type('Ada');
+      await page.keyboard.press('Enter');
+      return site.submitted[0];
+    })
+    .toBe('Ada');
 });
 
 it('the host shows its own view over the panel, but only while the session shows its browser', async () => {

@@ -1,5 +1,5 @@
 import { PanelLeft, SquarePen } from 'lucide-react';
-import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { LeaveRecordingQuestion } from '../../classic-chat/dictation/leave-recording-question.tsx';
 import { BEGIN_CHAT } from '../../classic-chat/model/new-chat.ts';
@@ -29,6 +29,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const { appMode, smallScreen, sideOpen, setSideOpen } = useLayout();
   const { contentFactor } = useWindowZoom();
+  const contentZoom = { zoom: contentFactor, '--content-zoom': contentFactor } as CSSProperties;
   const { isOpenKeyPoints } = useResearchContext();
   const analytics = useAnalyticsEvents();
   const navigate = useNavigate();
@@ -106,7 +107,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
         </div>
         {workMounted && (
           // Percentages are not zoomed, so the box still fills the area.
-          <div hidden={!inWorkMode} className="h-full" style={{ zoom: contentFactor }}>
+          <div hidden={!inWorkMode} className="h-full" style={contentZoom}>
             <WorkSurfaceHost visible={inWorkMode} />
           </div>
         )}

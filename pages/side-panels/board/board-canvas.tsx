@@ -114,7 +114,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   return (
     <div
       ref={wrapper}
-      className="board-canvas @container isolate h-full"
+      className="board-canvas unzoomed-content @container isolate h-full"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
       onDropCapture={acceptOnlyPictures}
       onPointerMoveCapture={followPointer}

@@ -88,6 +88,15 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
             onApplyStyle={(property, value) => edit.mode.applyEditStyle(property, value)}
           />
         )}
+        {/* The user may go on typing in the page for a long time after the toast. */}
+        {edit.editError && !edit.target && (
+          <p
+            data-testid="browser-edit-error"
+            className="absolute inset-x-4 bottom-4 z-10 select-text rounded-8 bg-raised px-3 py-2 text-bad text-row shadow-floating"
+          >
+            {edit.editError}
+          </p>
+        )}
       </div>
     </div>
   );

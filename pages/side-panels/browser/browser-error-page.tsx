@@ -11,7 +11,7 @@ interface BrowserErrorPageProps {
   onEditAddress(): void;
 }
 
-/** Covers the browser area and says why its page could not be reached, or that its file is gone or its process has ended. */
+/** Covers the browser area and says why it shows no page: the site, the file or the page's process may be the reason. */
 export function BrowserErrorPage({ error, url, onRetry, onEditAddress }: BrowserErrorPageProps) {
   const { t } = useTranslation();
   const address = URL.parse(url)?.hostname || shownAddress(url);
@@ -20,13 +20,13 @@ export function BrowserErrorPage({ error, url, onRetry, onEditAddress }: Browser
     : t('halden.browser.error.description');
   const kind = classifyLoadError(error);
   const reason = t(`halden.browser.error.reason.${kind}`);
-  // Neither a page that has crashed nor a local file has a problem with the network.
-  const isLocal = kind === 'stopped' || kind === 'missing';
-  const title = t(isLocal ? `halden.browser.error.${kind}Title` : 'halden.browser.error.title');
+  // The other reasons are problems of the connection.
+  const hasOwnTitle = kind === 'stopped' || kind === 'missing' || kind === 'answered';
+  const title = t(hasOwnTitle ? `halden.browser.error.${kind}Title` : 'halden.browser.error.title');
   return (
     <div className="absolute inset-0 z-10 bg-surface">
-      <EmptyState failed icon={GlobeX} title={title} description={isLocal ? reason : description}>
-        {!isLocal && <p className="-mt-2 text-ink-3 text-row">{reason}</p>}
+      <EmptyState failed icon={GlobeX} title={title} description={hasOwnTitle ? reason : description}>
+        {!hasOwnTitle && <p className="-mt-2 text-ink-3 text-row">{reason}</p>}
         <div className="my-4 flex flex-wrap justify-center gap-2">
           <Button look="primary" onClick={onRetry}>
             {t('halden.browser.error.retry')}

@@ -66,7 +66,7 @@ export function FloatingBrowser(props: FloatingBrowserProps) {
       ref={frame}
       aria-label={t('halden.browser.title')}
       style={positionOf(rect)}
-      className="no-drag absolute z-20 animate-fade-in overflow-hidden rounded-12 bg-raised shadow-floating"
+      className="no-drag unzoomed-content absolute z-20 animate-fade-in overflow-hidden rounded-12 bg-raised shadow-floating"
     >
       <div style={{ height: TITLE_BAR_HEIGHT }} className="flex items-center border-line border-b pr-1">
         <button

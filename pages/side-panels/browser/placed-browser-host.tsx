@@ -25,7 +25,7 @@ export const PlacedBrowserHost = memo(function PlacedBrowserHost({
       ref={ref}
       hidden={!rect}
       style={rect ? positionOf(rect) : undefined}
-      className={cn('absolute overflow-hidden', floating && 'z-20 rounded-b-12')}
+      className={cn('unzoomed-content absolute overflow-hidden', floating && 'z-20 rounded-b-12')}
     >
       <BrowserHost
         {...state.scope}

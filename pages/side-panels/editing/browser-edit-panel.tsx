@@ -38,7 +38,7 @@ export function BrowserEditPanel({ target, error, onApplyStyle }: BrowserEditPan
   const title = t('halden.browser.editor.typography');
 
   return (
-    <div className="pointer-events-none absolute inset-0 z-10 [container-type:size]">
+    <div className="unzoomed-content pointer-events-none absolute inset-0 z-10 [container-type:size]">
       <aside
         ref={panel}
         data-testid="browser-edit-panel"

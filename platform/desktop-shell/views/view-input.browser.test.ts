@@ -133,6 +133,17 @@ test.each(PLACES)('a field in %s offers its suggestions while the user types', a
   await hears('Suzhou', 'Ningbo');
 });
 
+test('a letter that the keyboard lacks, typed by another program, reaches the field', async () => {
+  const { page, clickRow, hears } = await show('<input>');
+  const keyboard = await page.context().newCDPSession(page);
+  await clickRow(0);
+  await page.keyboard.press('M');
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', text: 'ü' });
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp' });
+  for (const key of ['l', 'Enter']) await page.keyboard.press(key);
+  await hears('Mül');
+});
+
 test.each(PLACES)('what the user copies in %s reaches the clipboard, in every way that pages copy', async (place) => {
   const { page, clickRow } = await show(
     `<button onclick="navigator.clipboard.writeText('plain')"></button>

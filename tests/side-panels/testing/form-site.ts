@@ -17,6 +17,7 @@ export async function formSite() {
     const { pathname, searchParams } = new URL(request.url ?? '', site.url);
     site.visited.push(pathname);
     if (pathname === '/broken') return void request.socket.destroy();
+    if (pathname === '/empty') return void response.writeHead(500).end();
     if (pathname === '/pressed') site.presses += 1;
     if (pathname === '/done') site.submitted.push(searchParams.get('name') ?? '');
     response.setHeader('Content-Type', 'text/html; charset=utf-8');

@@ -13,6 +13,8 @@ const LOAD_FAILURES = [
   ['certificate', /ERR_CERT_/i],
   // The second is the host's answer to a path that the user has typed.
   ['missing', /ERR_FILE_NOT_FOUND|^本地文件不存在/i],
+  // An error status with no page, a loop of redirects, or no HTTP at all.
+  ['answered', /ERR_HTTP_RESPONSE_CODE_FAILURE|ERR_TOO_MANY_REDIRECTS|ERR_INVALID_(HTTP_)?RESPONSE/i],
   ['stopped', /^Browser renderer stopped/],
 ] as const;
 

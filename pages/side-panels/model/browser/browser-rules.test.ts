@@ -31,6 +31,7 @@ test('load errors are recognised in any letter case and after a prefix', () => {
   expect(errors.map(classifyLoadError)).toEqual(['certificate', 'timeout', 'offline', 'generic']);
   expect(classifyLoadError('Browser renderer stopped (killed)')).toBe('stopped');
   expect(classifyLoadError('ERR_FILE_NOT_FOUND')).toBe('missing');
+  expect(classifyLoadError('ERR_TOO_MANY_REDIRECTS')).toBe('answered');
 });
 
 test('the floating window starts in the corner, keeps its shape and shrinks to fit', () => {

@@ -12,6 +12,8 @@ const VISIBILITY_LOOK_MS = 50;
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 /** The code of every key that an input method takes for itself. */
 const INPUT_METHOD_KEY = 229;
+/** Screen sharing and programs that type for the user send a letter that the keyboard lacks as such a key. */
+const UNNAMED_KEY = /^(\0|Unidentified)?$/;
 
 /** Shows the picture of a view inside an element, and sends back what the user does there. */
 export class ViewSurface {
@@ -134,8 +136,9 @@ export class ViewSurface {
     const forward = (type: 'keyDown' | 'keyUp') => (event: KeyboardEvent) => {
       const { key, code, keyCode, repeat, location } = event;
       const withCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
-      // These come back as events of the input method and of the clipboard.
-      if (event.isComposing || keyCode === INPUT_METHOD_KEY || (withCommand && /^[cvx]$/i.test(key))) return;
+      // These come back as events of the input method, of the field and of the clipboard.
+      if (event.isComposing || keyCode === INPUT_METHOD_KEY || UNNAMED_KEY.test(key)) return;
+      if (withCommand && /^[cvx]$/i.test(key)) return;
       event.preventDefault();
       if (type === 'keyDown' && this.popups.takeKey(key)) return;
       const text = type === 'keyUp' || withCommand ? undefined : textOf(key);

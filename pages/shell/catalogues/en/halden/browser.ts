@@ -18,6 +18,7 @@ export const browser: Translated<typeof zh> = {
     title: "This site can't be reached",
     stoppedTitle: 'The page has stopped working',
     missingTitle: 'File not found',
+    answeredTitle: "This page isn't working",
     description: 'The page could not be loaded. Check the address or try again later.',
     descriptionWithAddress: "We couldn't connect to {{address}}. Check the address or try again later.",
     reason: {
@@ -27,6 +28,7 @@ export const browser: Translated<typeof zh> = {
       offline: 'The network connection was interrupted.',
       certificate: "There is a problem with this site's security certificate.",
       generic: 'A network error occurred while loading the page.',
+      answered: 'The server answered, but sent no page that can be shown.',
       missing: 'It may have been moved, renamed or deleted.',
       stopped: 'The computer may have run out of memory. Reload the page to continue.',
     },

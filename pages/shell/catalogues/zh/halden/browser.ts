@@ -15,6 +15,7 @@ export const browser = {
     title: '无法访问此网站',
     stoppedTitle: '页面已停止运行',
     missingTitle: '找不到此文件',
+    answeredTitle: '此页面无法显示',
     description: '页面暂时无法加载。请检查网址或稍后重试。',
     descriptionWithAddress: '无法连接到 {{address}}。请检查网址或稍后重试。',
     reason: {
@@ -24,6 +25,7 @@ export const browser = {
       offline: '网络连接已断开。',
       certificate: '此网站的安全证书存在问题。',
       generic: '加载页面时遇到了网络问题。',
+      answered: '服务器已响应，但没有返回可显示的页面。',
       missing: '它可能已被移动、改名或删除。',
       stopped: '可能是内存不足。重新加载即可继续。',
     },
