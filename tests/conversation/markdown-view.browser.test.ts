@@ -243,11 +243,19 @@ test('a diagram can be dragged and zoomed, and a wide one is saved whole', async
   await mouse.down();
   await mouse.move(110, 100);
   await mouse.up();
+  // In a window that is drawn larger than 150%, the content is zoomed.
+  await view.page.evaluate('document.body.style.zoom = 2');
+  await mouse.move(200, 190);
+  await mouse.down();
+  await mouse.move(220, 200);
+  await mouse.up();
+  await view.page.evaluate('document.body.style.zoom = 1');
+  await mouse.move(100, 95);
   await keyboard.down('Control');
   await mouse.wheel(0, -2000);
   await expect
     .poll(() => view.page.getAttribute('.mermaid-svg-wrapper', 'style'))
-    .toContain('scale(4) translate(10px, 5px)');
+    .toContain('scale(4) translate(20px, 10px)');
 });
 
 test('a drawing keeps its own styles beside another, in the zoom panel and in its file', async () => {

@@ -350,7 +350,11 @@ it('finds any place in an answer that is much longer than the window', async () 
 const wrapped = (name: string, count: number) =>
   Array.from({ length: count }, (_, n) => `${name} ${n}: ${'a paragraph of several lines '.repeat(12)}`).join('\n\n');
 
-it.for([1100, 1600])('keeps the place of the reader in a window of %i pixels', async (width) => {
+it.for([
+  [1100, 1],
+  [1600, 1],
+  [1600, 4 / 3],
+] as const)('keeps the place of the reader in a window of %i pixels, zoomed by %f', async ([width, zoom]) => {
   const { home, page, view, work, workspace, model } = await userWithScriptedModel();
   storeSession(home, workspace, 'Plans', [
     { prompt: 'Plan it', answer: wrapped('Plan', 60) },
@@ -361,6 +365,8 @@ it.for([1100, 1600])('keeps the place of the reader in a window of %i pixels', a
   await work.resize(width, 800);
   const list = geometryOf(page);
   await view.open('Plans');
+  // As in a window that is drawn larger than 150%.
+  await page.evaluate(`${LIST}.closest('[style*="zoom"]').style.zoom = ${zoom}`);
   await view.items.locator('p', { hasText: 'Sure.' }).waitFor();
   await list.reachesEnd();
   await list.rests();
@@ -384,7 +390,7 @@ it.for([1100, 1600])('keeps the place of the reader in a window of %i pixels', a
     await page.mouse.wheel(0, wheel);
     await page.waitForFunction(`${LIST}.scrollTop !== ${before}`);
     await list.rests();
-    await changeWidths(distance);
+    await changeWidths(distance * zoom);
   }
 
   // A question makes the list lower. Its end moves up, and comes back with the answer.
@@ -403,9 +409,9 @@ it.for([1100, 1600])('keeps the place of the reader in a window of %i pixels', a
   await view.button('滚动到底部').click();
   await list.reachesEnd();
   await list.rests();
-  const last = await list.textAt(-80);
+  const last = await list.textAt(-80 * zoom);
   asking.open();
   await view.main.getByText('Which?').last().waitFor();
   await list.rests();
-  expect(await list.textAt(-80)).toBe(last);
+  expect(await list.textAt(-80 * zoom)).toBe(last);
 });

@@ -103,7 +103,7 @@ it('lets the agent submit a form while its page floats, lies in the panel and is
 });
 
 it('pauses the agent for a click in the panel, and takes none in the floating window', async () => {
-  const { view, site, agent, panel } = await userWithBrowsingAgent();
+  const { page, view, site, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
   await agent.open();
   await panel.tabView.waitFor();
@@ -121,6 +121,46 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
 
   await expect.poll(() => agent.use('snapshot'), { interval: 500 }).toContain('button "Send"');
   await agent.submit('after the pause', PANEL_WIDTH);
+
+  // The agent learns of the user's text before it replaces the page, and then decides.
+  await panel.tabView.click({ position: { x: 100, y: 44 } });
+  await page.keyboard.type('Ada');
+  const next = { url: `${site.url}/next` };
+  await expect.poll(() => agent.use('navigate', next), { interval: 500 }).toContain('The user has typed');
+  expect(site.visited).not.toContain('/next');
+  expect(await agent.use('navigate', next)).toContain('/next"');
+});
+
+it('opens its pages behind the one into which the user is typing', async () => {
+  const { page, view, site, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await panel.open();
+  await panel.add('浏览器');
+  await panel.address.fill(`${site.url}/`);
+  await panel.address.press('Enter');
+  await panel.shows('Order form');
+  await panel.tabView.click({ position: { x: 100, y: 44 } });
+  let typed = '';
+  async function typeUntil(end: Promise<unknown>) {
+    let ended = false;
+    void end.finally(() => (ended = true));
+    while (!ended) {
+      await page.keyboard.type('a');
+      typed += 'a';
+    }
+    await end;
+  }
+  await typeUntil(agent.open('panel'));
+  await typeUntil(expect.poll(() => panel.pageTitles()).toEqual(['Order form', 'Order form']));
+  await agent.say('Here it is.');
+  await typeUntil(view.idle());
+  await page.keyboard.press('Enter');
+  await expect.poll(() => site.submitted).toEqual([typed]);
+
+  // The next one is shown again.
+  await view.send('Again');
+  await agent.open();
+  await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/`);
 });
 
 it('keeps a request answerable where the floating window lies over it', async () => {

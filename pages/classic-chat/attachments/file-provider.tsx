@@ -3,7 +3,7 @@ import type { ImageFile } from '@velmor/shared/actions/account';
 import { createContext, type ReactNode, useMemo, useRef, useState } from 'react';
 import { toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { useSignOut, useUserChange } from '../../shell/host/hub-event.ts';
+import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { toast } from '../../shell/kit/toast.ts';
@@ -129,7 +129,7 @@ export function FileProvider({ children }: { children: ReactNode }) {
   }, [t]);
 
   useSignOut(operations.handlePreviewClose);
-  useUserChange(() => operations.setFileList([]));
+  useHubEvent('otherUserSignedIn', () => operations.setFileList([]));
 
   const state = useMemo<FileState>(() => {
     const { shown: showPreview, name: imageName, url: imageUrl } = preview;

@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useAnalyticsEvents } from '../../shell/host/analytics/analytics-events.ts';
-import { useSignOut, useUserChange } from '../../shell/host/hub-event.ts';
+import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
 import { useLayout } from '../../shell/state/layout-state.tsx';
 import { useProvided } from '../../shell/state/provided.ts';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
@@ -40,7 +40,7 @@ export function ChatProvider({ children }: { children: ReactNode }) {
   const [chat] = useState(() => new ClassicChat(surroundings));
 
   useSignOut(() => chat.reset());
-  useUserChange(() => {
+  useHubEvent('otherUserSignedIn', () => {
     chat.forgetTypedText();
     // The next user cannot open the conversation. At once, so that it is not even tried.
     if (conversationId > 0) void navigate('/', { flushSync: true });

@@ -61,8 +61,11 @@ export function attachDiagramPanZoom(root: HTMLElement): () => void {
 
 function pan(wrapper: HTMLElement, down: PointerEvent) {
   const start = viewOf(wrapper);
-  return ({ clientX, clientY }: PointerEvent) =>
-    show(wrapper, { ...viewOf(wrapper), x: start.x + clientX - down.clientX, y: start.y + clientY - down.clientY });
+  const zoom = wrapper.currentCSSZoom;
+  return ({ clientX, clientY }: PointerEvent) => {
+    const [x, y] = [start.x + (clientX - down.clientX) / zoom, start.y + (clientY - down.clientY) / zoom];
+    show(wrapper, { ...viewOf(wrapper), x, y });
+  };
 }
 
 function pinch(wrapper: HTMLElement, pointers: Map<number, PointerEvent>) {

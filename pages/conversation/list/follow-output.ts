@@ -117,7 +117,7 @@ function distanceToEnd(list: Element): number {
 function distanceToMiddle(list: Element): number {
   const { top, bottom } = list.getBoundingClientRect();
   const text = lastInList(list, '.markdown-view')?.getBoundingClientRect();
-  return text ? Math.max(0, text.top - (top + bottom) / 2) : 0;
+  return text ? Math.max(0, (text.top - (top + bottom) / 2) / list.currentCSSZoom) : 0;
 }
 
 function isInView(end: Element | null, list: Element): boolean {

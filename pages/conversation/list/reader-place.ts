@@ -119,13 +119,13 @@ export class ReaderPlace {
 
   private pointAt(distance: number): Point | undefined {
     const { left, top, width } = this.list.getBoundingClientRect();
-    const caret = document.caretPositionFromPoint(left + width / 2, top + distance);
+    const caret = document.caretPositionFromPoint(left + width / 2, top + distance * this.list.currentCSSZoom);
     if (!caret || !this.list.contains(caret.offsetNode)) return undefined;
     return { node: caret.offsetNode, offset: caret.offset };
   }
 }
 
-/** Undefined when the text is no longer there. */
+/** In the list's own pixels, in which it scrolls. Undefined when the text is no longer there. */
 function topOf(point: Point | undefined, list: Element): number | undefined {
   if (!point?.node.isConnected) return undefined;
   const { node, offset } = point;
@@ -135,5 +135,5 @@ function topOf(point: Point | undefined, list: Element): number | undefined {
   range.setStart(node, start);
   range.setEnd(node, Math.min(length, start + (node instanceof Text ? PROBE_LENGTH : 1)));
   const [line] = range.getClientRects();
-  return line && line.top - list.getBoundingClientRect().top;
+  return line && (line.top - list.getBoundingClientRect().top) / list.currentCSSZoom;
 }

@@ -3,7 +3,7 @@ import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { ApiError } from '../../shell/agent-server/api-error.ts';
-import { claimUnsentTexts, forgetUnsentTexts } from '../../shell/host/unsent-texts.ts';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { HaldenAppProvider } from '../../shell/state/work-page-state.tsx';
@@ -202,7 +202,7 @@ test('a half-written task is still there after the user has looked at another ta
   await userEvent.click(await screen.findByRole('button', { name: '继续填写' }));
   await userEvent.click(button('取消'));
   expect(await title()).toBe('');
-  forgetUnsentTexts();
+  localStorage.clear();
 });
 
 test('employees that are still loading are not reported as missing', async () => {

@@ -10,6 +10,7 @@ import { SidebarNavigation } from '../../work-area/sidebar/sidebar-navigation.ts
 import { AttachmentChips, createMentionChip } from '../editor/chips.ts';
 import { KeptDrafts } from '../editor/kept-drafts.ts';
 import { Composer } from './composer.tsx';
+import { PromptQueueList } from './prompt-queue-list.tsx';
 
 // jsdom has no layout.
 vi.mock('./toolbar-fit.ts', () => ({ keepToolbarFitted() {} }));
@@ -161,4 +162,16 @@ test('a new task shows the permission mode of its workspace before the host has 
   await screen.findByRole('button', { name: '完全访问' });
   startNewTask();
   screen.getByRole('button', { name: '完全访问' });
+});
+
+test('closing the queue deletes its prompts only after a question', async () => {
+  const onClear = vi.fn();
+  const handlers = { onRemove() {}, onEdit() {}, onReorder() {}, onEditingChange() {}, onClear };
+  const items = [{ id: 'q', text: 'Then the tests', editorParts: [], createdAt: 0 }];
+  render(<PromptQueueList items={items} openEdit={null} {...handlers} />, { wrapper: KitProvider });
+  fireEvent.click(screen.getByRole('button', { name: '关闭队列面板' }));
+  const confirm = await screen.findByRole('button', { name: '删除' });
+  expect(onClear).not.toHaveBeenCalled();
+  fireEvent.click(confirm);
+  await vi.waitFor(() => expect(onClear).toHaveBeenCalledOnce());
 });

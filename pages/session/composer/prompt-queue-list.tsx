@@ -36,6 +36,7 @@ interface PromptQueueListProps {
 export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueListProps) {
   const { items, openEdit, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onEditingChange } = props;
   const { t } = useTranslation();
+  const confirm = useConfirm();
   const listId = useId();
   const [expanded, setExpanded] = useState(openEdit !== null);
   const [editing, setEditing] = useState(openEdit && { id: openEdit.itemId, text: openEdit.text });
@@ -105,6 +106,19 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
     event.preventDefault();
     onReorder(index, to);
   }
+
+  /** Closing the panel deletes the prompts, which its button does not show. */
+  const askToClear = () =>
+    confirm({
+      danger: true,
+      title: t('session.clearQueue'),
+      description: t('session.clearQueueNote'),
+      confirmText: t('common.delete'),
+      async onConfirm() {
+        onClear();
+        return true;
+      },
+    });
 
   const title = t('session.queueTitle', { count: items.length });
   const Chevron = expanded ? ChevronDown : ChevronUp;

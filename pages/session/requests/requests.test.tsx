@@ -4,7 +4,7 @@ import type { Question } from '@velmor/shared/agent-server/question';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { i18n } from '../../shell/base/translation.ts';
-import { claimUnsentTexts, forgetUnsentTexts } from '../../shell/host/unsent-texts.ts';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { installTestHost } from '../../shell/testing/test-host.ts';
 import { PermissionModal } from './permission-prompt.tsx';
@@ -172,7 +172,7 @@ describe('a question', () => {
     await userEvent.click(screen.getByText('下一题'));
     await userEvent.type(screen.getByRole('textbox'), 'by week');
     expect(['ses_2', 'ses_1', 'ses_1'].map(takeUnansweredTexts)).toEqual(['', 'by week', '']);
-    forgetUnsentTexts();
+    localStorage.clear();
   });
 
   test('leaves what was written to the composer when it is rejected', async () => {

@@ -42,7 +42,7 @@ export class EventHub<Events> {
 
 /** What travels over the page's hub: the host's messages, the page-wide spinner, and a change of the user. */
 export interface PageEvents extends PageMessages {
-  /** After the cloud ended the session of one user, another one has signed in. */
+  /** Another user has signed in than the last one. What that one was writing has to go. */
   otherUserSignedIn: undefined;
   showLoading: { msg: string };
   hideLoading: undefined;

@@ -19,9 +19,3 @@ export function useSignOut(forget: () => void): void {
   useHubEvent('auth:loggedOut', forget);
   useHubEvent('auth:sessionExpired', forget);
 }
-
-/** Called when unsent texts have to go: the user signs out, or another one signs in after the cloud ended the session. */
-export function useUserChange(forget: () => void): void {
-  useHubEvent('auth:loggedOut', forget);
-  useHubEvent('otherUserSignedIn', forget);
-}

@@ -1,26 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import {
-  claimUnsentTexts,
-  forgetUnsentTexts,
-  readUnsentText,
-  readUnsentTexts,
-  writeUnsentText,
-} from './unsent-texts.ts';
+import { claimUnsentTexts, readUnsentText, readUnsentTexts, writeUnsentText } from './unsent-texts.ts';
 
 beforeEach(() => localStorage.clear());
 
-test('unsent texts belong to one user, until that user signs out or another one signs in', () => {
+test('unsent texts belong to one user, until another one signs in', () => {
   writeUnsentText('chat', 'Before the sign-in');
   expect(readUnsentText('chat')).toBeUndefined();
   expect(claimUnsentTexts('Ann')).toBe(true);
   writeUnsentText('chat', 'Hello');
   expect([claimUnsentTexts('Ann'), readUnsentText('chat')]).toEqual([true, 'Hello']);
   expect([claimUnsentTexts('Bob'), readUnsentText('chat')]).toEqual([false, undefined]);
-
-  writeUnsentText('chat', 'Hi');
-  forgetUnsentTexts();
-  writeUnsentText('chat', 'After the sign-out');
-  expect([claimUnsentTexts('Ann'), readUnsentText('chat')]).toEqual([true, undefined]);
 });
 
 test('the oldest texts go when there are too many, and a damaged one reads as none', () => {

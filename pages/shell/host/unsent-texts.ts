@@ -3,8 +3,8 @@ import { messageOf } from '../base/error-message.ts';
 import { rendererLogger } from './page-logger.ts';
 
 /*
- * What the user has written and not sent yet, in the page's storage: it survives a reload, a restart, and the end of the
- * cloud's session. It belongs to the user who wrote it, so nothing is stored while nobody is signed in.
+ * What the user has written and not sent yet, in the page's storage: it survives a reload, a restart and a sign-out. It
+ * belongs to the user who wrote it, and is deleted when another one signs in.
  */
 
 const OWNER_KEY = 'velmor.unsent-owner';
@@ -19,12 +19,6 @@ export function claimUnsentTexts(user: string): boolean {
   else deleteTexts(MAX_TEXTS);
   localStorage.setItem(OWNER_KEY, user);
   return owner === null || owner === user;
-}
-
-/** Call when the user signs out. */
-export function forgetUnsentTexts(): void {
-  localStorage.removeItem(OWNER_KEY);
-  deleteTexts(0);
 }
 
 /** Null removes the value. */

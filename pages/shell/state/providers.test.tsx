@@ -2,6 +2,7 @@ import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { i18n } from '../base/translation.ts';
 import { untypedHub } from '../host/event-hub.ts';
+import { readUnsentText, writeUnsentText } from '../host/unsent-texts.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../testing/test-host.ts';
 import { FileOpsProvider, useFileOps } from './file-ops-provider.tsx';
 import { LanguageProvider, useLanguage } from './language-provider.tsx';
@@ -54,6 +55,23 @@ describe('the user', () => {
     const { result } = renderHook(useLoginOpen, { wrapper: UserProvider });
     await waitFor(() => expect(result.current.userLoading).toBe(false));
     expect(result.current).toMatchObject({ isVisitor: true, userInfo: { phone: null, username: '访客' } });
+  });
+
+  test('finds an unsent text again after signing out and in, and another user does not', async () => {
+    let phone = '13800138000';
+    installTestHost({ getUserInfo: () => success({ userInfo: { phone, username: '林' }, isVisitor: false }) });
+    const { result } = renderHook(useLoginOpen, { wrapper: UserProvider });
+    await waitFor(() => expect(result.current.isVisitor).toBe(false));
+    writeUnsentText('draft', 'Half written');
+    await hostSends('auth:loggedOut');
+    await act(() => result.current.updateUserInfo());
+    expect(readUnsentText('draft')).toBe('Half written');
+
+    await hostSends('auth:loggedOut');
+    phone = '13900139000';
+    await act(() => result.current.updateUserInfo());
+    expect(readUnsentText('draft')).toBeUndefined();
+    localStorage.clear();
   });
 
   test('stays a visitor when the session ends while the user is being loaded', async () => {

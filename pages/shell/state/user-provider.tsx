@@ -4,7 +4,7 @@ import { useTranslation } from '../base/translation.ts';
 import { accountClient } from '../host/account-client.ts';
 import { eventHub } from '../host/event-hub.ts';
 import { useHubEvent, useSignOut } from '../host/hub-event.ts';
-import { claimUnsentTexts, forgetUnsentTexts } from '../host/unsent-texts.ts';
+import { claimUnsentTexts } from '../host/unsent-texts.ts';
 import defaultAvatar from './default-avatar.svg';
 import { useProvided } from './provided.ts';
 
@@ -62,7 +62,6 @@ export function UserProvider({ children }: { children: ReactNode }) {
   }, [settle]);
 
   useSignOut(resetUserInfo);
-  useHubEvent('auth:loggedOut', forgetUnsentTexts);
   useHubEvent('auth:loggedOut', () => setSessionExpired(false));
   useHubEvent('auth:sessionExpired', () => setSessionExpired(true));
   useEffect(() => {

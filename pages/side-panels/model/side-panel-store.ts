@@ -8,6 +8,7 @@ import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { createdTab, type PanelTab, tabsAfter, withKnownErrors } from './browser/panel-tabs.ts';
 import { callQuietly } from './browser/quiet-call.ts';
+import { isTypingInPage } from './browser/typing.ts';
 import { listedIdOrNull } from './listed-id.ts';
 import { createBoard } from './new-board.ts';
 import { isBoardPath, routeOf } from './open-target.ts';
@@ -142,7 +143,7 @@ export class SidePanelStore {
     } else if (event.type === 'tab-created') {
       const adding = (tabs: readonly PanelTab[]) => (listedIdOrNull(tabs, tabId) ? tabs : [...tabs, createdTab(event)]);
       this.setTabs(adding(surfaceTabs), own ? adding(browserTabs) : browserTabs);
-      if (own && event.payload.isAiTab) this.followTab(tabId);
+      if (own && event.payload.isAiTab) this.showAgentTab(tabId);
     } else {
       if (event.type === 'page-title-set') this.set({ pages: withTabTitles(pages, [{ ...event.payload, id: tabId }]) });
       this.setTabs(tabsAfter(surfaceTabs, event), tabsAfter(browserTabs, event));
@@ -152,17 +153,14 @@ export class SidePanelStore {
       this.answerDownload(event.payload.url);
     }
     if (event.type === 'tab-session-bound') {
-      if (own && event.payload.isActive) this.followTab(tabId);
+      if (own && event.payload.isActive) this.showAgentTab(tabId);
       void this.refreshBrowserTabs();
     }
     // An agent that releases its page at once does so before the tab has a session.
     const isDelivered =
       event.type === 'agent-control-ended' ||
       (event.type === 'tab-session-bound' && surfaceTabs.find(({ id }) => id === tabId)?.agentControlled === false);
-    if (isDelivered && own && event.payload.presentation === 'panel') {
-      this.setActiveBrowserTabId(tabId);
-      this.showResult(tabId);
-    }
+    if (isDelivered && own && event.payload.presentation === 'panel') this.showAgentTab(tabId, true);
   }
 
   private get state(): PanelValues {
@@ -230,6 +228,18 @@ export class SidePanelStore {
   private show(page: SidePanelPage): void {
     this.activate(page);
     this.set({ open: true });
+  }
+
+  /** A page into which the user is typing stays in front. Otherwise, what they type next would be lost. */
+  private showAgentTab(tabId: string, isResult = false): void {
+    if (isTypingInPage()) {
+      this.ensureBrowserPage(tabId, undefined, false);
+    } else if (isResult) {
+      this.setActiveBrowserTabId(tabId);
+      this.showResult(tabId);
+    } else {
+      this.followTab(tabId);
+    }
   }
 
   private showResult(tabId: string): void {

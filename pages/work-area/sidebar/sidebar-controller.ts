@@ -39,16 +39,21 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
       setForkingSessionId(target.sessionId);
       void sessions.fork(target).finally(() => setForkingSessionId(null));
     };
-    /** Asks only when the removal ends something: running tasks, or the access of phones. */
+    /** Asks only when the removal ends something: running tasks, the access of phones, or the user's way to the sessions. */
     const removeWorkspace = async (workspaceId: string) => {
-      const shared = await askWhetherShared(workspaceId, SILENT);
+      const [shared, missing] = await Promise.all([
+        askWhetherShared(workspaceId, SILENT),
+        workspaces.missingFolder(workspaceId),
+      ]);
       const atWork = workspaces.isAtWork(workspaceId);
-      if (!shared && !atWork) return workspaces.remove(workspaceId);
+      if (!shared && !atWork && !missing) return workspaces.remove(workspaceId);
+      const reason = missing ? 'halden.removeWorkspaceMissing' : 'halden.shareWorkspace.title';
       latest.current.confirm({
         danger: true,
-        title: i18n.t(atWork ? 'halden.removeWorkspaceAtWork' : 'halden.shareWorkspace.title'),
+        title: i18n.t(atWork ? 'halden.removeWorkspaceAtWork' : reason),
         description: [
           atWork && i18n.t('halden.removeWorkspaceEndsTasks'),
+          missing && i18n.t('halden.removeWorkspaceHidesSessions', { folder: missing }),
           shared && i18n.t('halden.shareWorkspace.sharingWarning'),
           i18n.t('halden.shareWorkspace.confirmRemove'),
         ]

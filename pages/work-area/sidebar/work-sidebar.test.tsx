@@ -232,6 +232,18 @@ test('a shared workspace is removed only after a question, and stops being share
   await waitFor(() => expect(steps).toEqual(['remote access', 'proxy', 'workspace']));
 });
 
+test('a project whose folder was moved is removed only after a question, since its sessions cannot be opened then', async () => {
+  const host = installTestHost({ 'fileOps:exists': () => success(false) });
+  const { client } = showSidebar(PROJECT);
+  await openMenu('工作区选项');
+  await press('移除项目');
+  await screen.findByText(new RegExp(`文件夹放回 ${PROJECT.path}`));
+  expect(host.got('fileOps:exists')).toEqual([{ filePath: PROJECT.path }]);
+  expect(client.deleteWorkspace).not.toHaveBeenCalled();
+  await press('移除项目');
+  await waitFor(() => expect(client.deleteWorkspace).toHaveBeenCalled());
+});
+
 test('the sharing switch shows what the host says, also after a refusal', async () => {
   const host = { shared: false, refuses: true };
   const change = (shared: boolean) => () => {

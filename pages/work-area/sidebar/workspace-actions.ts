@@ -1,5 +1,5 @@
 import { i18n } from '../../shell/base/translation.ts';
-import { callHost } from '../../shell/host/page-bridge.ts';
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { forgetWorkspace, renameWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
 import type { HaldenStore } from '../../shell/state/halden-context.ts';
@@ -68,6 +68,17 @@ export class WorkspaceActions {
   isAtWork(workspaceId: string): boolean {
     const record = this.activity.getState().activities.get(this.find(workspaceId)?.path ?? '');
     return record !== undefined && record.runningSessionIds.length + record.pendingApprovalSessionIds.length > 0;
+  }
+
+  /**
+   * The workspace's folder if it is no longer there. Its sessions belong to this path: once the workspace is removed, only a
+   * folder at the same place leads to them.
+   */
+  async missingFolder(workspaceId: string): Promise<string | null> {
+    const { path, workspaceType } = this.find(workspaceId) ?? {};
+    if (!path || workspaceType === 'remote') return null;
+    const { data } = await callHost('fileOps:exists', { filePath: path }, SILENT);
+    return data === false ? path : null;
   }
 
   /**

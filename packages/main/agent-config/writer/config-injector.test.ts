@@ -187,16 +187,18 @@ describe('a workspace', () => {
   });
 
   test("gets a neutral zarn.json and the template's agents, and has incomplete skills set aside", () => {
-    const skills = ['good/SKILL.md', 'bad/notes', 'twice/notes', '.disabled_twice/notes'];
-    const { inject, agent } = workspaceWith(
+    const skills = ['good/SKILL.md', 'group/member/SKILL.md', 'bad/notes', 'twice/notes', '.disabled_twice/notes'];
+    const { inject, agent, copies } = workspaceWith(
       { '.zarn/zarn.json': '{"a":1}', ...Object.fromEntries(skills.map((name) => [`.zarn/skills/${name}`, ''])) },
       testHost({ app: appWith({ 'config/agents/helper.md': 'Help', 'config/agents/notes.txt': '' }) }),
     );
     inject();
+    inject();
+    expect(copies('zarn.json.legacy-backup')).toEqual(['{"a":1}']);
     expect([readText(agent, 'zarn.json'), statSync(join(agent, 'zarn.json')).mode & 0o777]).toEqual(['{}\n', 0o444]);
     expect(readdirSync(join(agent, 'agents')).sort()).toEqual(['helper.md', 'velmor.md']);
     expect(readdirSync(join(agent, 'skills')).sort().join(' ')).toMatch(
-      /^\.disabled_bad \.disabled_twice \.disabled_twice_\d+ good$/,
+      /^\.disabled_bad \.disabled_twice \.disabled_twice_\d+ good group$/,
     );
   });
 

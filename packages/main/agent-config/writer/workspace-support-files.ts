@@ -6,7 +6,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { UnsuitableFile } from '../../core/local-files/regular-file.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { AGENT_FOLDER, agentPath, isTaken } from '../files/agent-folder.ts';
-import { readIfPresent, writeIfChanged } from '../files/config-file.ts';
+import { keepCopy, readIfPresent, writeIfChanged } from '../files/config-file.ts';
 import { createMetadata, stampInjectVersion } from '../files/workspace-metadata.ts';
 import { VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
 import { VELMOR_APP_INSTRUCTIONS } from './app-instructions.ts';
@@ -50,6 +50,8 @@ export class WorkspaceSupportFiles {
       const file = this.path('zarn.json');
       const text = readOrSetAside(file);
       if (text === NEUTRAL_CONFIG && (statSync(file).mode & 0o777) === READ_ONLY) return;
+      // The user may have written it for the agent program on its own.
+      if (text && text.trim() !== NEUTRAL_CONFIG.trim()) keepCopy(file, freeName(`${file}.legacy-backup`, '-'));
       // Windows replaces no read-only file.
       if (text !== undefined) chmodSync(file, 0o644);
       replaceFile(file, NEUTRAL_CONFIG);
@@ -66,14 +68,17 @@ export class WorkspaceSupportFiles {
     }
   }
 
-  /** A folder without "SKILL.md" is no skill. The agent skips folders whose name begins with a dot. */
+  /**
+   * A folder without "SKILL.md" is no skill, unless it is a group of them. The agent skips folders whose name begins with a
+   * dot.
+   */
   pruneEmptySkillDirs(): void {
     this.attempt('Failed to set aside incomplete skills', () => {
       const skills = this.path('skills');
       if (!existsSync(skills)) return;
       for (const entry of readdirSync(skills, { withFileTypes: true })) {
         const folder = join(skills, entry.name);
-        if (!entry.isDirectory() || entry.name.startsWith('.') || existsSync(join(folder, 'SKILL.md'))) continue;
+        if (!entry.isDirectory() || entry.name.startsWith('.') || holdsSkill(folder)) continue;
         renameSync(folder, freeName(join(skills, `.disabled_${entry.name}`), '_'));
       }
     });
@@ -141,6 +146,10 @@ function readOrSetAside(file: string): string | undefined {
     renameSync(file, freeName(`${file}.legacy-backup`, '-'));
     return undefined;
   }
+}
+
+function holdsSkill(folder: string): boolean {
+  return ['.', ...readdirSync(folder)].some((member) => existsSync(join(folder, member, 'SKILL.md')));
 }
 
 function freeName(path: string, separator: string): string {

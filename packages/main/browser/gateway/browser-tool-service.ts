@@ -191,7 +191,9 @@ export class BrowserAutomationService {
 
   private close(context: BrowserToolContext, args: Arguments): { closed: true } {
     const { runtimeId, tabId } = this.leaseOf(context, args);
-    const closed = this.runtimeOf(runtimeId).viewManager.closeTab(tabId);
+    const { viewManager } = this.runtimeOf(runtimeId);
+    viewManager.assertUserTextKnown(tabId);
+    const closed = viewManager.closeTab(tabId);
     this.releaseTab(runtimeId, tabId);
     if (!closed) throw tabNotFound(tabId);
     return { closed };
@@ -203,6 +205,7 @@ export class BrowserAutomationService {
     assertUserIdle();
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
     const page = this.livePageOf(viewManager, lease);
+    if (operation.replacesPage) viewManager.assertUserTextKnown(lease.tabId);
     // The agent may come back after a long time.
     viewManager.markAgentTabActive(lease.tabId);
     const assertAllowed = () => {

@@ -33,6 +33,8 @@ export interface PageOperation {
   timeoutMs: number;
   /** It only leads away from the shown page, so it is allowed on one that the agent may not read. */
   leavesPage?: boolean;
+  /** What the user has typed into the page is lost. */
+  replacesPage?: boolean;
   run(access: PageAccess): Promise<object>;
 }
 
@@ -85,6 +87,7 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
   return {
     timeoutMs: NAVIGATION_TIMEOUT_MS,
     leavesPage: true,
+    replacesPage: true,
     async run({ page, session, signal }) {
       session.invalidateReferences();
       const loading = page.loadUrl(url).catch((error: unknown) => Promise.reject(loadFailure(error, url)));
@@ -95,7 +98,7 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
 }
 
 function reload(args: Arguments): PageOperation {
-  return operation(async ({ page, session, signal }) => {
+  const reloading = operation(async ({ page, session, signal }) => {
     session.invalidateReferences();
     const subscriptions: (() => void)[] = [];
     const reloaded = new Promise<void>((resolve, reject) => {
@@ -115,6 +118,7 @@ function reload(args: Arguments): PageOperation {
     }
     return { url: page.url || BLANK_URL };
   }, NAVIGATION_TIMEOUT_MS);
+  return { ...reloading, replacesPage: true };
 }
 
 function stopLoading(page: PageView, label: string): Error {

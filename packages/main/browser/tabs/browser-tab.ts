@@ -36,6 +36,8 @@ export class BrowserTabRecord {
   wasShown = false;
   /** The user has entered text into the shown document, and would lose it with the tab. */
   hasUserText = false;
+  /** The agent has been told of this text, and may now replace or close the page. */
+  agentKnowsUserText = false;
   agentControlled = false;
   /**
    * Whether the page may load local files only from the workspace: from the creation of an agent's tab until the agent

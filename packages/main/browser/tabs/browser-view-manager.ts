@@ -10,7 +10,7 @@ import {
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
-import { runtimeReleasedError, tabClosedError } from '../driving/automation-errors.ts';
+import { BrowserAutomationError, runtimeReleasedError, tabClosedError } from '../driving/automation-errors.ts';
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
 import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
@@ -306,6 +306,19 @@ export class BrowserViewManager {
     tab.aiTaskDone = tab.isAiTab;
     tab.confined = false;
     this.endControl(tab);
+  }
+
+  /**
+   * Call this before the agent replaces or closes the page. Fails once for each text that the user has typed into it: only the agent
+   * can tell an unfinished form from a name with which they have signed in.
+   */
+  assertUserTextKnown(tabId: string): void {
+    const tab = this.tabs.get(tabId);
+    if (!tab?.hasUserText || tab.agentKnowsUserText) return;
+    tab.agentKnowsUserText = true;
+    throw new BrowserAutomationError('USER_ACTIVE', 'The user has typed into this page, and would lose the text', {
+      suggestedAction: 'open_new_tab',
+    });
   }
 
   /**

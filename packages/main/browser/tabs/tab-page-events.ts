@@ -57,6 +57,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     }),
     page.on('text-entered', () => {
       tab.hasUserText = true;
+      tab.agentKnowsUserText = false;
     }),
     page.on('render-process-gone', listener.onCrash),
     page.on('destroyed', listener.onDestroyed),

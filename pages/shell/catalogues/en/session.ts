@@ -10,6 +10,8 @@ export const session: Translated<typeof zh> = {
   retrying: 'Retrying {{attempt}}/{{max}}',
   saveWithShortcut: '⌘+Enter Save',
   queueTitle: 'Message Queue ({{count}})',
+  clearQueue: 'Delete all messages in the queue?',
+  clearQueueNote: 'They have not been sent yet, and closing the queue deletes them.',
   queueHeldAfterFailure:
     'The last run did not complete, so the queue is paused. It goes on when your next prompt is done, or send it now',
   queueWaitsForDelivery: 'The digital employee is delivering its work. The queue is sent afterwards',

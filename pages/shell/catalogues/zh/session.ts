@@ -6,6 +6,8 @@ export const session = {
   retrying: '正在重试{{attempt}}/{{max}}',
   saveWithShortcut: '⌘+Enter 保存',
   queueTitle: '消息队列 ({{count}})',
+  clearQueue: '删除队列中的所有消息？',
+  clearQueueNote: '这些消息尚未发送，关闭队列会将它们删除。',
   queueHeldAfterFailure: '上一次运行没有完成，队列已暂停。下一次运行完成后会自动继续，也可手动发送',
   queueWaitsForDelivery: '数字员工正在交付，完成后自动发送',
   queueTaskEnded: '该数字员工任务已经结束，不再接收消息；继续修改请创建后续任务',

@@ -1,7 +1,7 @@
 import { i18n } from '../../../shell/base/translation.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
 import { boardClient, optionalDataOf } from './board-client.ts';
-import { withoutBoardEnding } from './board-rename.ts';
+import { boardFileNameOf, withoutBoardEnding } from './board-rename.ts';
 import { boardScene, type CanvasContent } from './board-scene.ts';
 import type { BoardSession } from './board-session.ts';
 
@@ -23,6 +23,7 @@ export async function exportSceneFile(session: BoardSession): Promise<void> {
   if (!chosen) return;
   const isComplete = chosen.toLowerCase().endsWith(SCENE_ENDING);
   const outputPath = isComplete ? chosen : chosen.replace(/\.(?:excalidraw|json)$/i, '') + SCENE_ENDING;
+  await refuseUnasked(outputPath, chosen);
   await boardClient.exportScene(session.path, outputPath);
 }
 
@@ -40,8 +41,16 @@ export async function exportBoardPng(
     }),
   );
   if (!chosen) return;
+  const outputPath = /\.png$/i.test(chosen) ? chosen : `${chosen}.png`;
+  await refuseUnasked(outputPath, chosen);
   const bytes = new Uint8Array(await (await renderPng(boardScene(board))).arrayBuffer());
-  optionalDataOf(await fileOpsClient.writeBuffer(/\.png$/i.test(chosen) ? chosen : `${chosen}.png`, toBase64(bytes)));
+  optionalDataOf(await fileOpsClient.writeBuffer(outputPath, toBase64(bytes)));
+}
+
+/** The dialog has asked about the file that the user named, but not about one whose name has got another ending since. */
+async function refuseUnasked(outputPath: string, chosen: string): Promise<void> {
+  if (outputPath === chosen || !optionalDataOf(await fileOpsClient.exists(outputPath))) return;
+  throw new Error(`${i18n.t('halden.board.fileNameExists')}: ${boardFileNameOf(outputPath)}`);
 }
 
 function toBase64(bytes: Uint8Array): string {

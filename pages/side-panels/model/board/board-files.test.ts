@@ -55,3 +55,18 @@ test.for([
   expect(host.got('board:export')).toMatchObject(chosen ? [{ outputPath, format: 'excalidraw' }] : []);
   expect(host.got('fileOps:writeBuffer')).toEqual(chosen ? [{ filePath, contentBase64 }] : []);
 });
+
+test('an export replaces no file that the dialog has not asked about', async () => {
+  const existing = '/flow v1.2.sketch.json';
+  const { session, host, handlers } = await boardBeside(existing);
+  handlers['fileOps:saveDialog'] = () => success('/flow v1.2');
+  await expect(exportSceneFile(session)).rejects.toThrow('已存在同名文件: flow v1.2.sketch.json');
+  handlers['fileOps:saveDialog'] = () => success(existing);
+  await exportSceneFile(session);
+  expect(host.got('board:export')).toMatchObject([{ outputPath: existing }]);
+
+  handlers['fileOps:exists'] = () => success(true);
+  handlers['fileOps:saveDialog'] = () => success('/flow v1.2');
+  await expect(exportBoardPng(session, async () => new Blob())).rejects.toThrow('flow v1.2.png');
+  expect(host.got('fileOps:writeBuffer')).toEqual([]);
+});

@@ -9,16 +9,17 @@ export const writeTool = defineTool({
   name: 'write',
   permission: 'write',
   description:
-    'Creates a text file, with the folders above it, or replaces one completely. ' +
+    'Creates a text file, with the folders above it, or replaces one completely. Read an existing file first. ' +
     'To change a part of a file, use edit instead.',
   input: z.object({ filePath, content: z.string().describe('The whole text of the file') }),
   async run({ filePath, content }, scope, call) {
     call.showPath(filePath);
     const place = await permitFile(scope, 'write', filePath);
     const before = textBeforeChange(place);
-    if (before !== null && scope.seenFiles.hasChanged(scope.sessionID, place.real)) {
+    if (before && !scope.seenFiles.knows(scope.sessionID, place.real)) {
       throw new Error(
-        `${place.path} has been changed since you last read or wrote it, perhaps by the user. Read it again and keep these changes`,
+        `${place.path} exists, and you have not read its current text, which the user may have written or changed. ` +
+          'Read it first, and keep what is still needed',
       );
     }
     applyChange(scope, call, { place, before, after: content });

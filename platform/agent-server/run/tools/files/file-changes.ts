@@ -38,7 +38,7 @@ export function applyChange(scope: RunScope, call: ToolCall, { place, before, af
   scope.workspaces.requireFolder(scope.workspace.id);
   requireFolder(scope.folder.run);
   // A change of one place says nothing about the rest of the text.
-  const isKnown = !scope.seenFiles.hasChanged(scope.sessionID, place.real);
+  const isKnown = !before || scope.seenFiles.knows(scope.sessionID, place.real);
   if (after === null) rmSync(place.real);
   else if (before === null) replaceFile(place.real, after, NEW_FILE_MODE);
   else {

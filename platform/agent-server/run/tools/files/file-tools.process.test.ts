@@ -98,11 +98,11 @@ test('an edit changes exactly what it names, and keeps line ends, mode and link'
   expect(readdirSync(agent.path('.'))).toEqual(['.zarn', 'link', 'script']);
 });
 
-test('a file is not replaced as a whole after somebody else has changed it', async () => {
-  const agent = await startAgent({ files: { page: 'title\nfoot', other: 'old' } });
+test('a text is not replaced as a whole before the session has read it as it is now', async () => {
+  const agent = await startAgent({ files: { page: 'title\nfoot', other: 'old\n', empty: '' } });
   await agent.results(read('page'));
   writeFileSync(agent.path('page'), "the user's title\nfoot");
-  const refusal = expect.stringContaining('has been changed since you last read');
+  const refusal = expect.stringContaining('have not read its current text');
   expect(await agent.results(write('page', 'title\nnew foot'), edit('page', 'foot', 'new foot'))).toEqual([
     refusal,
     expect.stringContaining('Edited'),
@@ -112,9 +112,15 @@ test('a file is not replaced as a whole after somebody else has changed it', asy
   expect(readFileSync(agent.path('page'), 'utf8')).toBe("the user's title\nnew foot");
 
   const replaced = expect.stringContaining('Replaced');
-  expect(await agent.results(read('page'), write('page', 'a'), write('page', 'b'), write('other', 'new'))).toEqual([
+  expect(await agent.results(read('page'), write('page', 'a'), write('page', 'b'), write('empty', 'new'))).toEqual([
     expect.stringContaining("the user's title"),
     ...[replaced, replaced, replaced],
+  ]);
+  // As after a restart, when the agent still has the text in its context.
+  expect(await agent.results(write('other', 'new'), edit('other', 'old', 'new'), write('other', ''))).toEqual([
+    refusal,
+    expect.stringContaining('Edited'),
+    refusal,
   ]);
 });
 

@@ -1,11 +1,12 @@
 import { statSync } from 'node:fs';
 
-/** Only the oldest entries are forgotten, and such a file may be replaced without being read again. */
+/** The oldest entries are forgotten, and such a file has to be read again. */
 const MAX_ENTRIES = 5000;
 
 /**
- * The state in which each session has last read or written a file. The user may edit a file between the agent's reading
- * and its replacing the whole text, which would undo the user's edits.
+ * The state in which each session has last read or written a file. An agent that replaces a whole text without knowing it
+ * would delete what the user has written there, or has added since the agent's reading. After a restart of the server,
+ * every file counts as unknown.
  */
 export class SeenFiles {
   private readonly states = new Map<string, string>();
@@ -20,10 +21,9 @@ export class SeenFiles {
     }
   }
 
-  /** False for a file that the session has never seen. */
-  hasChanged(sessionID: string, path: string): boolean {
-    const seen = this.states.get(keyOf(sessionID, path));
-    return seen !== undefined && seen !== stateOf(path);
+  /** Whether the session has read or written the file as it is now. */
+  knows(sessionID: string, path: string): boolean {
+    return this.states.get(keyOf(sessionID, path)) === stateOf(path);
   }
 }
 
