@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { PromptQueueList } from './prompt-queue-list.tsx';
 
@@ -9,8 +9,7 @@ afterEach(cleanup);
 const press = (name: string, index = 0) => userEvent.click(screen.getAllByRole('button', { name })[index] as Element);
 const field = () => screen.getByRole<HTMLTextAreaElement>('textbox');
 
-test('a changed entry is not discarded, nor the queue cleared, without a question', async () => {
-  const onClear = vi.fn();
+test('a changed entry is not discarded without a question', async () => {
   const ignore = () => {};
   const items = ['one', 'two'].map((text) => ({ id: text, text, editorParts: [], createdAt: 0 }));
   render(
@@ -21,7 +20,7 @@ test('a changed entry is not discarded, nor the queue cleared, without a questio
         onRemove={ignore}
         onEdit={ignore}
         onReorder={ignore}
-        onClear={onClear}
+        onClear={ignore}
         onEditingChange={ignore}
       />
     </KitProvider>,
@@ -41,11 +40,4 @@ test('a changed entry is not discarded, nor the queue cleared, without a questio
   fireEvent.keyDown(field(), { key: 'Escape' });
   await userEvent.click(await screen.findByRole('button', { name: '放弃' }));
   expect(screen.queryByRole('textbox')).toBeNull();
-
-  await press('关闭队列面板');
-  screen.getByText('2 条尚未发送的消息会被删除。');
-  expect(onClear).not.toHaveBeenCalled();
-  const [confirmed] = screen.getAllByRole('button', { name: '删除' }).slice(-1);
-  await userEvent.click(confirmed as Element);
-  expect(onClear).toHaveBeenCalledOnce();
 });

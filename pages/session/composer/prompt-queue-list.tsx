@@ -55,19 +55,6 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
   const leaveEdit = (next: () => void) => (isChanged ? askToDiscard(next) : next());
   const toggle = () => leaveEdit(() => setExpanded(!expanded));
 
-  const confirm = useConfirm();
-  const askToClear = () =>
-    confirm({
-      danger: true,
-      title: t('halden.session.clearQueueTitle'),
-      description: t('halden.session.clearQueueDescription', { count: items.length }),
-      confirmText: t('common.delete'),
-      async onConfirm() {
-        onClear();
-        return true;
-      },
-    });
-
   // An edit that is no longer visible must not hold back the queue.
   const editIsHidden = editing !== null && (!expanded || !items.some(({ id }) => id === editing.id));
   const endEditing = useEffectEvent(() => editing && edit(null));

@@ -182,7 +182,7 @@ describe('a question', () => {
     await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
     leave();
     expect(takeUnansweredTexts('ses_1')).toBe('by month');
-    forgetUnsentTexts();
+    localStorage.clear();
   });
 
   test('is answered with arrows and Enter, and rejected with Escape, but not while collapsed', async () => {

@@ -5,8 +5,6 @@ export const session: Translated<typeof zh> = {
   collapseQueue: 'Collapse queue',
   expandQueue: 'Expand queue',
   closeQueue: 'Close queue panel',
-  clearQueueTitle: 'Clear the message queue?',
-  clearQueueDescription: 'This deletes every message that waits to be sent ({{count}}).',
   dragToSort: 'Drag to reorder',
   sendNow: 'Send now',
   editMessage: 'Edit message...',

@@ -2,8 +2,6 @@ export const session = {
   collapseQueue: '收起队列',
   expandQueue: '展开队列',
   closeQueue: '关闭队列面板',
-  clearQueueTitle: '清空消息队列？',
-  clearQueueDescription: '{{count}} 条尚未发送的消息会被删除。',
   dragToSort: '拖拽排序',
   sendNow: '立即发送',
   editMessage: '编辑消息...',
