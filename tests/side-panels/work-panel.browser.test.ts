@@ -2,7 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
@@ -75,6 +75,24 @@ it('opens a link, a file, an artifact and a new board; another session closes al
   await panel.region.waitFor({ state: 'hidden' });
   await view.editor.waitFor();
   await page.locator('page-view').waitFor({ state: 'detached' });
+});
+
+it('says in full screen that the agent waits for an answer, and leads to the question', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const panel = new PanelView(page);
+  const asking = gate();
+  const questions = [{ question: 'Which colour?', options: [{ label: 'Blue' }] }];
+  model.reply([asking, { call: 'question', input: { questions } }]);
+  await view.start('Ask me');
+  await panel.open();
+  await panel.button('面板全屏').click();
+  await view.editor.waitFor({ state: 'hidden' });
+  expect(await panel.button('等待你的答复').count()).toBe(0);
+  asking.open();
+  await panel.button('等待你的答复').click();
+  await view.main.getByRole('button', { name: 'Blue' }).or(view.main.getByText('Blue')).first().waitFor();
+  await panel.button('面板全屏').waitFor();
+  expect(await panel.button('等待你的答复').count()).toBe(0);
 });
 
 it('keeps a tab when the window is reloaded, and closes it with its session', async () => {

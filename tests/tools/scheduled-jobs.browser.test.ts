@@ -124,10 +124,14 @@ test('a job is created, runs on time, is edited and deleted, and its runs open a
   await list.waitFor({ state: 'detached' });
 
   const row = work.sidebar.getByRole('button', { name: '晨报' });
-  await row.hover();
-  await row.locator('..').getByRole('button', { name: '操作' }).click();
-  await page.getByRole('menuitem', { name: '查看全部历史' }).click();
-  await dialog.getByText('运行历史 - 晨报').waitFor();
+  const viewAllRuns = async () => {
+    await row.hover();
+    await row.locator('..').getByRole('button', { name: '操作' }).click();
+    await page.getByRole('menuitem', { name: '查看全部历史' }).click();
+    await dialog.getByText('运行历史 - 晨报').waitFor();
+  };
+  await viewAllRuns();
+  await dialog.getByRole('button', { name: '立即运行' }).waitFor();
   await press('关闭');
 
   await openList();
@@ -135,6 +139,12 @@ test('a job is created, runs on time, is edited and deleted, and its runs open a
   await press('删除');
   await list.getByText('暂无定时任务').waitFor();
   expect(jobsIn(workspace.path)).toEqual([]);
+
+  // The deleted job's runs can still be read.
+  await viewAllRuns();
+  await dialog.getByRole('button', { name: '查看会话详情' }).last().click();
+  await list.waitFor({ state: 'detached' });
+  await page.getByText('今天没有待办。').waitFor();
 });
 
 test("the agent's proposals become jobs, which do not run in a copy of the folder without consent", async () => {

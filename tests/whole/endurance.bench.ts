@@ -117,7 +117,7 @@ function answerTo(prompt: string, results: string[], site: string): Reply {
   if (result !== undefined) return `${mixedAnswer(1)}\n\nEnd of ${prompt}.`;
   if (prompt.startsWith('Report')) {
     const content = `# ${prompt}\n\n${mixedAnswer(2)}`;
-    return [{ call: 'write', input: { filePath: 'report.md', content } }];
+    return [{ call: 'write', input: { filePath: `${prompt}.md`, content } }];
   }
   if (prompt.startsWith('Count')) return [{ call: 'bash', input: { command: 'seq 2000' } }];
   if (prompt.startsWith('Browse')) {

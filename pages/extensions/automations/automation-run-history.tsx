@@ -2,7 +2,7 @@ import { type CronJob, type CronRun, NO_SESSION } from '@velmor/shared/actions/c
 import { Drawer } from 'antd';
 import dayjs from 'dayjs';
 import { History, Play, X } from 'lucide-react';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { Button } from '../../shell/kit/button.tsx';
@@ -13,6 +13,7 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { useHaldenStore } from '../../shell/state/halden-context.ts';
+import type { SessionSummary } from '../../work-area/model/session-summary.ts';
 import { formatRunDuration } from '../model/cron/run-texts.ts';
 import { cronClient } from '../model/cron-client.ts';
 import { runJobNow } from './job-commands.ts';
@@ -20,6 +21,9 @@ import { openRunSession } from './open-run-session.ts';
 import { RunStatusBadge } from './run-status-badge.tsx';
 
 const MAX_RUNS = 50;
+
+/** A run, or only the session that is left of one. */
+type ListedRun = Pick<CronRun, 'id' | 'sessionId'> & Partial<CronRun>;
 
 interface AutomationRunHistoryProps {
   open: boolean;
@@ -32,18 +36,55 @@ interface AutomationRunHistoryProps {
 export function AutomationRunHistory({ open, job, workspaceId, onClose }: AutomationRunHistoryProps) {
   const { t } = useTranslation();
   const [starting, setStarting] = useState(false);
-  // The drawer first focuses an element outside its dialog, so Escape would also close the page below.
-  useEscape(open, onClose);
-  useReturnFocus();
   const runNow = () => {
     setStarting(true);
     void runJobNow(workspaceId, job.id).finally(() => setStarting(false));
   };
+  const runButton = (
+    <Button size="small" icon={<Play size={14} />} busy={starting} onClick={runNow}>
+      {t('halden.automations.runNow')}
+    </Button>
+  );
+  return (
+    <HistoryDrawer open={open} name={job.name} action={runButton} onClose={onClose}>
+      <RunsOfJob key={`${workspaceId} ${job.id}`} workspaceId={workspaceId} jobId={job.id} onOpened={onClose} />
+    </HistoryDrawer>
+  );
+}
+
+interface PastRunSessionsProps {
+  name: string;
+  workspaceId: string;
+  sessions: SessionSummary[];
+  onClose(): void;
+}
+
+/** The same drawer for runs whose job was deleted, renamed or moved since: their sessions are all that leads to them. */
+export function PastRunSessions({ name, workspaceId, sessions, onClose }: PastRunSessionsProps) {
+  const runs = sessions.map(({ id, time }) => ({ id, sessionId: id, startedAt: time?.created ?? time?.updated }));
+  return (
+    <HistoryDrawer open name={name} onClose={onClose}>
+      <RunList workspaceId={workspaceId} runs={runs} onOpened={onClose} />
+    </HistoryDrawer>
+  );
+}
+
+interface HistoryDrawerProps {
+  open: boolean;
+  name: string;
+  action?: ReactNode;
+  children: ReactNode;
+  onClose(): void;
+}
+
+function HistoryDrawer({ open, name, action, children, onClose }: HistoryDrawerProps) {
+  const { t } = useTranslation();
+  // The drawer first focuses an element outside its dialog, so Escape would also close the page below.
+  useEscape(open, onClose);
+  useReturnFocus();
   const buttons = (
     <div className="ml-3 flex items-center gap-2">
-      <Button size="small" icon={<Play size={14} />} busy={starting} onClick={runNow}>
-        {t('halden.automations.runNow')}
-      </Button>
+      {action}
       <IconButton title={t('common.close')} onClick={onClose}>
         <X />
       </IconButton>
@@ -53,7 +94,7 @@ export function AutomationRunHistory({ open, job, workspaceId, onClose }: Automa
     <Drawer
       open={open}
       size={480}
-      title={t('halden.automations.historyOf', { name: job.name })}
+      title={t('halden.automations.historyOf', { name })}
       extra={buttons}
       closable={false}
       destroyOnHidden
@@ -62,15 +103,22 @@ export function AutomationRunHistory({ open, job, workspaceId, onClose }: Automa
       rootClassName="no-drag"
       classNames={{ section: 'bg-surface', header: 'h-14 flex-none py-0 pr-3 pl-5', title: 'truncate', body: 'p-0' }}
     >
-      <RunList key={`${workspaceId} ${job.id}`} workspaceId={workspaceId} jobId={job.id} onOpened={onClose} />
+      {children}
     </Drawer>
   );
 }
 
-function RunList({ workspaceId, jobId, onOpened }: { workspaceId: string; jobId: string; onOpened(): void }) {
+function RunsOfJob({ workspaceId, jobId, onOpened }: { workspaceId: string; jobId: string; onOpened(): void }) {
+  const { t } = useTranslation();
+  const runs = useRuns(workspaceId, jobId);
+  if (!runs) return <CenteredSpinner />;
+  if (runs.length === 0) return <EmptyState icon={History} title={t('halden.automations.noHistory')} />;
+  return <RunList workspaceId={workspaceId} runs={runs} onOpened={onOpened} />;
+}
+
+function RunList({ workspaceId, runs, onOpened }: { workspaceId: string; runs: ListedRun[]; onOpened(): void }) {
   const { t } = useTranslation();
   const halden = useHaldenStore();
-  const runs = useRuns(workspaceId, jobId);
   const [openingId, setOpeningId] = useState<string | null>(null);
 
   async function openSession(sessionId: string) {
@@ -78,16 +126,16 @@ function RunList({ workspaceId, jobId, onOpened }: { workspaceId: string; jobId:
     if (await openRunSession(halden, workspaceId, sessionId).finally(() => setOpeningId(null))) onOpened();
   }
 
-  if (!runs) return <CenteredSpinner />;
-  if (runs.length === 0) return <EmptyState icon={History} title={t('halden.automations.noHistory')} />;
   return (
     <ul className="divide-y divide-line px-5">
       {runs.map(({ id, status, startedAt, finishedAt, error, sessionId }) => (
         <li key={id} className="grid grid-cols-1 justify-items-start gap-1.5 py-3 text-row">
           <div className="flex w-full items-center gap-2 tabular-nums">
-            <RunStatusBadge status={status} sessionId={sessionId} />
-            <span className="flex-1">{dayjs(startedAt).format('YYYY/MM/DD HH:mm:ss')}</span>
-            <span className="text-cap text-ink-3">{formatRunDuration(startedAt, finishedAt)}</span>
+            {status && <RunStatusBadge status={status} sessionId={sessionId} />}
+            {startedAt && <span className="flex-1">{dayjs(startedAt).format('YYYY/MM/DD HH:mm:ss')}</span>}
+            {status && startedAt && (
+              <span className="text-cap text-ink-3">{formatRunDuration(startedAt, finishedAt)}</span>
+            )}
           </div>
           {error && (
             <p title={error} className="line-clamp-3 select-text text-bad wrap-anywhere">

@@ -2,7 +2,9 @@ import { Maximize2, Minimize2, X } from 'lucide-react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isWindowsPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
 import { useTitleBarInset } from '../../shell/state/title-bar-inset.ts';
 import { focusPageAfter } from '../browser/focus-shown-page.ts';
 import type { SidePanelPage } from '../model/side-panel-page.ts';
@@ -39,6 +41,7 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
         <PageStrip pages={state.pages} shownId={shownId} onActivate={activate} onClose={close} />
         <AddPageButton state={state} />
         <div className="flex-1" />
+        {covering && <WaitingNotice state={state} />}
         <IconButton
           size={28}
           hidden={covering && !fullscreen}
@@ -54,5 +57,18 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
         )}
       </header>
     </>
+  );
+}
+
+/** Leads back to the conversation, which the panel covers, while the agent waits there for the user's answer. */
+function WaitingNotice({ state: { scope, fullscreen, toggleFullscreen, setOpen } }: { state: SidePanelState }) {
+  const { t } = useTranslation();
+  const isWaiting = useHalden((halden) => scope.sessionId !== null && waitsForUser(halden, scope.sessionId));
+  if (!isWaiting) return null;
+  return (
+    <Button look="text" size="small" onClick={() => (fullscreen ? toggleFullscreen() : setOpen(false))}>
+      <span className="size-1.75 rounded-full bg-accent" />
+      {t('halden.automations.waitingForUser')}
+    </Button>
   );
 }

@@ -1,3 +1,4 @@
+import type { ScheduledRuns } from '../model/list-sections.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 
 export const MAX_PINNED_SESSIONS = 5;
@@ -16,7 +17,7 @@ export interface RowActions {
   onOpenRenameSession(workspaceId: string, sessionId: string): void;
   onOpenDeleteSession(workspaceId: string, sessionId: string): void;
   onClearCronJobSessions(workspaceId: string, sessionIds: string[]): Promise<void>;
-  onViewRunHistory(workspaceId: string, jobName: string): Promise<void>;
+  onViewRunHistory(workspaceId: string, runs: ScheduledRuns): Promise<void>;
   onCreateScheduledJob(workspaceId: string): void;
 
   onOpenRenameWorkspace(workspaceId: string): void;

@@ -82,7 +82,7 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
             {
               icon: History,
               label: t('halden.automations.viewAllHistory'),
-              onSelect: () => void actions.onViewRunHistory(workspaceId, name),
+              onSelect: () => void actions.onViewRunHistory(workspaceId, runs),
             },
           ]}
         />

@@ -6,6 +6,10 @@ export const AutomationRunHistory = lazyView(
   async () => (await import('../../extensions/automations/automation-run-history.tsx')).AutomationRunHistory,
 );
 
+export const PastRunSessions = lazyView(
+  async () => (await import('../../extensions/automations/automation-run-history.tsx')).PastRunSessions,
+);
+
 export const AutomationTemplatePicker = lazyView(
   async () => (await import('../../extensions/automations/automation-template-picker.tsx')).AutomationTemplatePicker,
 );

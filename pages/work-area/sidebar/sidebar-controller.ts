@@ -87,10 +87,11 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
       onOpenDeleteSession: (workspaceId, sessionId) =>
         setDialog({ kind: 'deleteSession', target: { workspaceId, sessionId } }),
       onClearCronJobSessions: (workspaceId, sessionIds) => sessions.clearScheduledRuns(workspaceId, sessionIds),
-      async onViewRunHistory(workspaceId, jobName) {
+      async onViewRunHistory(workspaceId, runs) {
         const { data } = await cronClient.listJobs(workspaceId);
-        const job = data?.items.find(({ name }) => name === jobName);
-        if (job) setDialog({ kind: 'runHistory', job });
+        if (!data) return;
+        const job = data.items.find(({ name }) => name === runs.name);
+        setDialog(job ? { kind: 'runHistory', job } : { kind: 'pastRuns', workspaceId, runs });
       },
       onCreateScheduledJob: (workspaceId) => setDialog({ kind: 'createJob', workspaceId }),
 

@@ -5,8 +5,9 @@ import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
 import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import { CreateProjectDialog } from '../dialogs/create-project-dialog.tsx';
 import { RenameDialog } from '../dialogs/rename-dialog.tsx';
+import type { ScheduledRuns } from '../model/list-sections.ts';
 import type { ShareField } from '../model/share-fields.ts';
-import { AutomationRunHistory, AutomationTemplatePicker } from './job-dialogs.tsx';
+import { AutomationRunHistory, AutomationTemplatePicker, PastRunSessions } from './job-dialogs.tsx';
 import { PresetUpgrade } from './preset-upgrade.tsx';
 import type { SessionActions, SessionTarget } from './session-actions.ts';
 import type { SidebarNavigation } from './sidebar-navigation.ts';
@@ -23,6 +24,7 @@ export type DialogRequest =
   | { kind: 'createJob' | 'remoteConsole'; workspaceId: string }
   | { kind: 'shareWorkspace'; workspaceName: string; workspaceDetail: string; fields: ShareField[] }
   | { kind: 'runHistory'; job: CronJob }
+  | { kind: 'pastRuns'; workspaceId: string; runs: ScheduledRuns }
   | { kind: 'renameSession'; target: SessionTarget; title: string }
   | { kind: 'deleteSession' | 'forkSession'; target: SessionTarget };
 
@@ -65,6 +67,10 @@ export function SidebarDialog({ request, navigation, sessions, workspaces, onFor
     }
     case 'runHistory':
       return <AutomationRunHistory open job={request.job} workspaceId={request.job.workspaceId} onClose={onClose} />;
+    case 'pastRuns': {
+      const { workspaceId, runs } = request;
+      return <PastRunSessions workspaceId={workspaceId} name={runs.name} sessions={runs.sessions} onClose={onClose} />;
+    }
     case 'renameSession':
       return (
         <Rename

@@ -67,6 +67,12 @@ export class SidebarNavigation {
     return true;
   }
 
+  /** Whether the selection is still to come, because the agent server starts. */
+  isLoading(): boolean {
+    const { status } = this.halden.getState();
+    return status === 'idle' || status === 'loading';
+  }
+
   /**
    * The workspace in which "new task" starts a session. In a preset workspace this is the conversation workspace, if
    * there is one.

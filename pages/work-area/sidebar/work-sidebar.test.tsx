@@ -277,6 +277,20 @@ test('the sharing switch shows what the host says, also after a refusal', async 
   }
 });
 
+test('a new task needs a new project only when there is none, not while the projects are still loading', async () => {
+  installTestHost();
+  const { halden } = showSidebar(PROJECT);
+  halden.setState({ status: 'loading', selectedWsId: '' });
+  const opened = vi.fn();
+  window.addEventListener('halden:gotoSession', opened, { once: true });
+  await press('新任务');
+  expect([opened.mock.calls.length, screen.queryByRole('dialog')]).toEqual([1, null]);
+
+  halden.setState({ status: 'no-workspace' });
+  await press('新任务');
+  await screen.findByRole('dialog', { name: '创建项目' });
+});
+
 test('sharing asks a visitor to sign in, and changes nothing', async () => {
   const host = installTestHost();
   showSidebar(PROJECT);

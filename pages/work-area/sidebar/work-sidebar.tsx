@@ -33,7 +33,7 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
 
   const newTask = async () => {
     const workspaceId = navigation.workspaceForNewTask();
-    if (!workspaceId) return controller.openCreateProject();
+    if (!workspaceId && !navigation.isLoading()) return controller.openCreateProject();
     if (!(await navigation.closeSession())) return;
     setItem('newTask');
     navigation.newTask(workspaceId);

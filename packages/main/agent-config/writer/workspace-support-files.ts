@@ -14,6 +14,7 @@ import { APP_INSTRUCTIONS_NAME } from './workspace-config-merge.ts';
 
 const NEUTRAL_CONFIG = '{}\n';
 const READ_ONLY = 0o444;
+const SKILL_FILE = 'SKILL.md';
 /** What earlier versions kept at the root of a workspace. */
 const LEGACY_ROOT_FILES = ['zarn.jsonc', 'zarn.json', 'velmor.jsonc', 'velmor.json', 'velmor-agent.md'];
 
@@ -69,17 +70,19 @@ export class WorkspaceSupportFiles {
   }
 
   /**
-   * A folder without "SKILL.md" is no skill, unless it is a group of them. The agent skips folders whose name begins with a
-   * dot.
+   * A folder without "SKILL.md" is an incomplete skill, unless it is a group of skills or holds files that other skills
+   * refer to. The agent skips folders whose name begins with a dot.
    */
   pruneEmptySkillDirs(): void {
     this.attempt('Failed to set aside incomplete skills', () => {
       const skills = this.path('skills');
       if (!existsSync(skills)) return;
-      for (const entry of readdirSync(skills, { withFileTypes: true })) {
-        const folder = join(skills, entry.name);
-        if (!entry.isDirectory() || entry.name.startsWith('.') || holdsSkill(folder)) continue;
-        renameSync(folder, freeName(join(skills, `.disabled_${entry.name}`), '_'));
+      const names = readdirSync(skills, { withFileTypes: true })
+        .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+        .map(({ name }) => name);
+      for (const name of names.filter((each) => !holdsSkill(join(skills, each)))) {
+        const isShared = names.some((other) => readIfPresent(join(skills, other, SKILL_FILE))?.includes(`../${name}/`));
+        if (!isShared) renameSync(join(skills, name), freeName(join(skills, `.disabled_${name}`), '_'));
       }
     });
   }
@@ -149,7 +152,7 @@ function readOrSetAside(file: string): string | undefined {
 }
 
 function holdsSkill(folder: string): boolean {
-  return ['.', ...readdirSync(folder)].some((member) => existsSync(join(folder, member, 'SKILL.md')));
+  return ['.', ...readdirSync(folder)].some((member) => existsSync(join(folder, member, SKILL_FILE)));
 }
 
 function freeName(path: string, separator: string): string {

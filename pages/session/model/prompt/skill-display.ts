@@ -16,7 +16,7 @@ export async function enrichSkillDisplayMetadata<Skill extends SkillDisplay & { 
   if (paths.length === 0) return [...skills];
   const answer = await callHost('skill:getDisplayMetadata', { paths }, SILENT).catch(() => null);
   const entries = fieldsOf(answer?.data);
-  return skills.map((skill) => {
+  const named = skills.map((skill): Skill & SkillDisplay => {
     if (!skill.path || !entries[skill.path]) return skill;
     const { displayName, descriptionZh, fromHub } = fieldsOf(entries[skill.path]);
     return {
@@ -26,4 +26,12 @@ export async function enrichSkillDisplayMetadata<Skill extends SkillDisplay & { 
       ...(fromHub === true && { fromHub }),
     };
   });
+  return withoutSharedNames(named);
+}
+
+/** The display name may be the first heading, which can be the same in many skills. These are known by their names. */
+function withoutSharedNames<Skill extends SkillDisplay>(skills: Skill[]): Skill[] {
+  const names = skills.map(({ displayName }) => displayName);
+  const isShared = (name?: string) => name !== undefined && names.indexOf(name) !== names.lastIndexOf(name);
+  return skills.map((skill) => (isShared(skill.displayName) ? { ...skill, displayName: undefined } : skill));
 }

@@ -30,3 +30,14 @@ it("fills in display texts without replacing a skill's own, and survives a faili
   installTestHost({ 'skill:getDisplayMetadata': () => Promise.reject(new Error('gone')) });
   expect(await enrichSkillDisplayMetadata(skills)).toEqual(skills);
 });
+
+it('leaves out a display name that several skills have', async () => {
+  const headings = {
+    '/card': { displayName: 'Overview' },
+    '/chat': { displayName: 'Overview' },
+    '/pdf': { displayName: 'PDF' },
+  };
+  installTestHost({ 'skill:getDisplayMetadata': () => success(headings) });
+  const shown = await enrichSkillDisplayMetadata(Object.keys(headings).map((path) => ({ name: path.slice(1), path })));
+  expect(shown.map(({ displayName, name }) => displayName ?? name)).toEqual(['card', 'chat', 'PDF']);
+});

@@ -159,6 +159,22 @@ test('a conflict that the user leaves open has a current copy, which no sudden e
   expect(disk.snapshots).toHaveLength(2);
 });
 
+test('edits that cannot be saved because the file is missing or damaged have a copy at once, too', async () => {
+  const { disk, handlers, working, draw, view } = await openTestBoard();
+  handlers['board:write'] = () => refusal('INVALID_VBOARD');
+  draw('a');
+  await pass(800);
+  handlers['board:write'] = () => refusal('BOARD_NOT_FOUND');
+  draw('b');
+  await pass(800);
+  expect([disk.snapshots, view().status]).toEqual([[['a', 'b']], 'error']);
+
+  Object.assign(handlers, working);
+  draw('c');
+  await pass(800);
+  expect([idsOf(disk.board), disk.snapshots.length]).toEqual([['a', 'b', 'c'], 1]);
+});
+
 test('a stroke drawn while the copy is written is not thrown away, and leaving keeps it too', async () => {
   const { session, disk, handlers, working, draw, shown } = await openTestBoard();
   draw('mine');

@@ -214,7 +214,7 @@ export class BoardSession {
     return this.copyPath;
   }
 
-  /** The user may draw on for long before they end a conflict, and the program may end without notice. */
+  /** The user may draw on for long before the board can be saved again, and the program may end without notice. */
   private async backUp(): Promise<void> {
     const [pendingBoard, generation] = [this.pendingBoard(), this.editGeneration];
     if (!pendingBoard) return;
@@ -244,7 +244,8 @@ export class BoardSession {
     } catch (error) {
       this.lastSaveFailed = true;
       this.showSaveFailure(error);
-      if (codeOf(error) === 'REVISION_CONFLICT') await this.backUp();
+      // A busy board is saved a moment later.
+      if (codeOf(error) !== 'BOARD_BUSY') await this.backUp();
       return null;
     }
   }

@@ -5,7 +5,7 @@ import { createBoardElement, newId } from '../board-document.ts';
 import { applyOperation, findElement, finiteOr, patchElement } from '../board-operations.ts';
 import { bindLabel, centredIn, DEFAULT_FONT_SIZE, fitShapeToLabel, measureAgentText } from '../text-layout.ts';
 import { bindingTo, centreOf, endsOf, labelPlaceOn, pathOf, routeArrow } from './arrows.ts';
-import { type Box, boxOf, intersects } from './boxes.ts';
+import { type Box, boxAround, boxOf, intersects } from './boxes.ts';
 import type { DrawingStep, StepOf } from './drawing-steps.ts';
 
 export const AGENT: BoardActor = { type: 'agent' };
@@ -106,6 +106,7 @@ function reattach(board: BoardDocument, arrow: CanvasElement): void {
 /**
  * The canvas moves a frame together with the elements that name it, and cuts these off at its border. An element that
  * the user has drawn across the border stays with its frame, but an arrow that leads out of a page must be seen whole.
+ * The user's groups stay together.
  */
 function assignToPages(board: BoardDocument): void {
   const live = liveElements(board);
@@ -114,13 +115,19 @@ function assignToPages(board: BoardDocument): void {
   for (const element of live) {
     if (element.type === 'frame') continue;
     const owner = byId.get(element.containerId ?? '') ?? element;
-    const box = boxOf(owner);
+    const group = groupOf(owner);
+    const box = group ? boxAround(live.filter((each) => groupOf(each) === group).map(boxOf)) : boxOf(owner);
     const isAttached = Object.values(endsOf(owner)).some(Boolean);
     const current = isAttached ? undefined : frames.find(({ id }) => id === element.frameId);
     const frame = current && intersects(current, box) ? current : frames.findLast((each) => holds(each, box));
     const frameId = frame?.id ?? null;
     if (frameId !== (element.frameId ?? null)) patchElement(element, { frameId });
   }
+}
+
+/** The outermost one, which the canvas selects and moves as a whole. */
+function groupOf({ groupIds }: CanvasElement): unknown {
+  return Array.isArray(groupIds) ? groupIds.at(-1) : undefined;
 }
 
 /** Includes a bar as wide as the page. */

@@ -2,7 +2,7 @@ import type { BoardDocument, CanvasElement } from '@velmor/shared/board-document
 import { firstText } from '../../../core/base/json-texts.ts';
 import { liveElements } from './agent-drawing.ts';
 import { endsOf } from './arrows.ts';
-import { type Box, boxOf, intersects } from './boxes.ts';
+import { type Box, boxAround, boxOf, intersects } from './boxes.ts';
 
 // A board in few tokens: the file itself has some thirty fields for each element, and its images.
 
@@ -75,12 +75,7 @@ function contains(a: Box, b: Box): boolean {
 
 function boundsOf(board: BoardDocument): Box | undefined {
   const boxes = liveElements(board).map(boxOf);
-  if (boxes.length === 0) return undefined;
-  const x = Math.min(...boxes.map((box) => box.x));
-  const y = Math.min(...boxes.map((box) => box.y));
-  const right = Math.max(...boxes.map((box) => box.x + box.width));
-  const bottom = Math.max(...boxes.map((box) => box.y + box.height));
-  return rounded({ x, y, width: right - x, height: bottom - y });
+  return boxes.length > 0 ? rounded(boxAround(boxes)) : undefined;
 }
 
 function rounded({ x, y, width, height }: Box): Box {

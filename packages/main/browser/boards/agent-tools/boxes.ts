@@ -14,6 +14,15 @@ export function boxOf({ x, y, width, height, points }: CanvasElement): Box {
   return { x: x + least(0), y: y + least(1), width, height };
 }
 
+/** The smallest box around all of them. There must be one. */
+export function boxAround(boxes: Box[]): Box {
+  const x = Math.min(...boxes.map((box) => box.x));
+  const y = Math.min(...boxes.map((box) => box.y));
+  const right = Math.max(...boxes.map((box) => box.x + box.width));
+  const bottom = Math.max(...boxes.map((box) => box.y + box.height));
+  return { x, y, width: right - x, height: bottom - y };
+}
+
 export function intersects(a: Box, b: Box): boolean {
   return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 }

@@ -109,6 +109,15 @@ test('a page holds what lies inside it and takes that along, and elbow arrows ke
 
   await draw({ type: 'delete_element', id: 'frame_home' });
   expect(await frames('bar', 'in', 'in_label')).toEqual([null, null, null]);
+
+  // A group of the user's is moved as a whole, so a page holds all of it or nothing.
+  await draw(box('g1', 900), box('g2', 1200), box('g3', 900, 300), box('g4', 900, 500));
+  const grouped = await readBoardFile(join(folder, path));
+  const groups: Record<string, string> = { g1: 'across', g2: 'across', g3: 'inside', g4: 'inside' };
+  for (const each of grouped.canvas.document.elements) if (groups[each.id]) each.groupIds = [groups[each.id]];
+  writeFiles(folder, { [path]: JSON.stringify(grouped) });
+  await draw({ ...page, x: 890, y: -10 });
+  expect(await frames('g1', 'g2', 'g3', 'g4')).toEqual([null, null, 'frame_home', 'frame_home']);
 });
 
 test('calls that come at the same time are all stored', async () => {
