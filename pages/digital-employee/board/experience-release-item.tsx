@@ -3,8 +3,8 @@ import { Input } from 'antd';
 import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { leaveTypedForms, useTypedInput } from '../../shell/kit/typed-input.ts';
 import { Disclosure } from '../form/disclosure.tsx';
+import { keepExperience, keptExperience } from '../model/kept-experience.ts';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { labelOf, learningKindLabels, learningStatusLabels } from '../model/work-item-labels.ts';
 import { ActionButton } from '../work-items/action-button.tsx';
@@ -29,8 +29,14 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
   const { t } = useTranslation();
   const busy = useStore(board.view, (view) => view.busy);
   const { id, kind, status, version, content, history } = learning;
-  /** Takes the place of the text that is being edited. */
-  const revise = (text: string) => leaveTypedForms(() => onRevise({ id, text }));
+  const write = (text: string) => {
+    keepExperience(id, text);
+    onRevise({ id, text });
+  };
+  const close = () => {
+    keepExperience(id, null);
+    onRevise(null);
+  };
   return (
     <li className="px-4 py-3">
       <div className="flex flex-wrap items-center justify-between gap-x-4 text-cap text-ink-3">
@@ -46,13 +52,13 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
         </button>
       </div>
       {revision ? (
-        <RevisionEditor board={board} revision={revision} onRevise={onRevise} />
+        <RevisionEditor board={board} revision={revision} onWrite={write} onClose={close} />
       ) : (
         <p className="mt-1 select-text whitespace-pre-line wrap-anywhere">{content}</p>
       )}
       {status !== 'candidate' && !revision && (
         <div className="mt-2 flex gap-2">
-          <ActionButton busy={busy} onClick={() => revise(content)}>
+          <ActionButton busy={busy} onClick={() => onRevise({ id, text: keptExperience(id) ?? content })}>
             {t('halden.digitalEmployeeRelease.correct')}
           </ActionButton>
           <ActionButton
@@ -71,7 +77,7 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
                 <p className="min-w-0 flex-1 basis-60 select-text whitespace-pre-line wrap-anywhere">
                   v{entry.version} · {entry.content}
                 </p>
-                <ActionButton busy={busy} onClick={() => revise(entry.content)}>
+                <ActionButton busy={busy} onClick={() => onRevise({ id, text: entry.content })}>
                   {t('halden.digitalEmployeeRelease.restore')}
                 </ActionButton>
               </li>
@@ -83,15 +89,19 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
   );
 }
 
-type RevisionEditorProps = Pick<ExperienceReleaseItemProps, 'board' | 'onRevise'> & { revision: Revision };
+interface RevisionEditorProps {
+  board: WorkItemBoard;
+  revision: Revision;
+  onWrite(text: string): void;
+  onClose(): void;
+}
 
-function RevisionEditor({ board, revision, onRevise }: RevisionEditorProps) {
+function RevisionEditor({ board, revision, onWrite, onClose }: RevisionEditorProps) {
   const { t } = useTranslation();
   const busy = useStore(board.view, (view) => view.busy);
   const { id, text } = revision;
-  const { onInput } = useTypedInput();
   const save = async () => {
-    if (await board.reviseLearning(id, text)) onRevise(null);
+    if (await board.reviseLearning(id, text)) onClose();
   };
   return (
     <div className="mt-2">
@@ -101,14 +111,13 @@ function RevisionEditor({ board, revision, onRevise }: RevisionEditorProps) {
         maxLength={MAX_CONTENT_LENGTH}
         autoSize={{ minRows: 3, maxRows: 12 }}
         value={text}
-        onInput={onInput}
-        onChange={({ target }) => onRevise({ id, text: target.value })}
+        onChange={({ target }) => onWrite(target.value)}
       />
       <div className="mt-2 flex gap-2">
         <ActionButton look="primary" busy={busy} disabled={!text.trim()} onClick={() => void save()}>
           {t('halden.digitalEmployeeRelease.save')}
         </ActionButton>
-        <Button size="small" onClick={() => onRevise(null)}>
+        <Button size="small" onClick={onClose}>
           {t('halden.digitalEmployeeRelease.cancel')}
         </Button>
       </div>

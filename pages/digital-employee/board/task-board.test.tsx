@@ -1,8 +1,9 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
@@ -115,19 +116,6 @@ test('the question before a clean-up names the delivered files that are lost wit
   await waitFor(() => expect(host.got('digitalEmployee:cleanupWorktree')).toHaveLength(1));
 });
 
-test('another experience does not replace the text of the one that is being corrected without a question', async () => {
-  const learning = { kind: 'workflow', status: 'approved', version: 1, history: [], useCount: 0 };
-  const items = ['Run the tests.', 'Keep the tabs.'].map((content, id) => ({ ...learning, id: `l${id}`, content }));
-  await openItem(workItem(), { 'digitalEmployee:listCapabilityLearnings': () => success({ items }) });
-  const correct = async () => screen.findAllByRole('button', { name: '纠正', hidden: true });
-  fireEvent.click((await correct())[0] as Element);
-  const field = screen.getByRole('textbox', { name: '纠正项目经验', hidden: true });
-  fireEvent.input(field, { target: { value: 'Run the slow tests as well.' } });
-  fireEvent.click((await correct())[0] as Element);
-  await screen.findByRole('button', { name: '继续填写' });
-  expect(screen.getByDisplayValue('Run the slow tests as well.')).toBeTruthy();
-});
-
 test('only web pages open from a merge request', async () => {
   const links = ['https://git.example/1', 'file:///etc/passwd', 'mailto:a@b.example'];
   for (const mrUrl of links) {
@@ -137,4 +125,33 @@ test('only web pages open from a merge request', async () => {
     );
     cleanup();
   }
+});
+
+test('a half-written correction of an experience is there again after another page was shown', async () => {
+  claimUnsentTexts('Ann');
+  onTestFinished(() => localStorage.clear());
+  const learning = { id: 'l1', kind: 'skill', status: 'approved', version: 1, useCount: 0, history: [] };
+  const items = [
+    { ...learning, content: 'Run the tests.' },
+    { ...learning, id: 'l2', content: 'Read the log.' },
+  ];
+  const handlers = {
+    'digitalEmployee:listCapabilityLearnings': () => success({ items }),
+    'digitalEmployee:reviseCapabilityLearning': () => success({ item: items[0] }),
+  };
+  const correct = async (content: string) => {
+    const experience = within((await screen.findByText(content)).closest('li') as HTMLElement);
+    fireEvent.click(experience.getByRole('button', { name: '纠正', hidden: true }));
+    return experience.getByLabelText('纠正项目经验');
+  };
+  await openItem(workItem(), handlers);
+  type(await correct('Run the tests.'), 'Run all the tests first.');
+  expect(await correct('Read the log.')).toHaveProperty('value', 'Read the log.');
+
+  cleanup();
+  await openItem(workItem(), handlers);
+  expect(await correct('Run the tests.')).toHaveProperty('value', 'Run all the tests first.');
+  fireEvent.click(screen.getByRole('button', { name: '保存新版本', hidden: true }));
+  await waitFor(() => expect(screen.queryByLabelText('纠正项目经验')).toBeNull());
+  expect(await correct('Run the tests.')).toHaveProperty('value', 'Run the tests.');
 });

@@ -24,6 +24,8 @@ interface EmployeeFormProps {
   /** Call before something else than the form's own buttons closes it. */
   ref: Ref<TypedInput['leave']>;
   draft: EmployeeDraft;
+  /** Whether the form opens with what the user has typed earlier. */
+  typedBefore: boolean;
   saving: boolean;
   error: string;
   roles: readonly RoleListing[];
@@ -37,11 +39,12 @@ interface EmployeeFormProps {
 
 /** Creates an employee, or changes one. */
 export function EmployeeForm(props: EmployeeFormProps) {
-  const { ref, draft, saving, error, roles, skills, skillLimit, workspaces, onChange, onSave, onCancel } = props;
+  const { ref, draft, typedBefore, saving, error, roles, skills, skillLimit, workspaces } = props;
+  const { onChange, onSave, onCancel } = props;
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
-  const { onInput, leave } = useTypedInput();
+  const { onInput, leave } = useTypedInput({ typedBefore, stored: true });
   useImperativeHandle(ref, () => leave);
   useReturnFocus();
   // Handles the Escape key, which would otherwise close the whole page.
@@ -61,6 +64,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
         <h2 id={heading} className="text-title">
           {t(draft.id ? 'halden.employeeManagement.editEmployee' : 'halden.employeeManagement.newEmployee')}
         </h2>
+        {draft.id && typedBefore && <Notice tone="warn">{t('halden.employeeManagement.restoredChanges')}</Notice>}
         <div className="grid gap-4 @4xl:grid-cols-2">
           <Field label={t('halden.employeeManagement.employeeName')}>
             {(id) => (

@@ -1,7 +1,8 @@
 import { cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import type { ComponentProps } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { EmployeeManagement } from './employee-management.tsx';
@@ -138,6 +139,41 @@ test('selecting another employee asks before it discards what was typed', async 
   await userEvent.click(screen.getByRole('button', { name: /Fixer/ }));
   await userEvent.click(await screen.findByRole('button', { name: '放弃' }));
   await screen.findByRole('button', { name: '编辑员工' });
+});
+
+test('a half-written form is there again after another page was shown, until it is saved or discarded', async () => {
+  claimUnsentTexts('Ann');
+  onTestFinished(() => localStorage.clear());
+  const leavePage = (changed?: Partial<Props>) => {
+    cleanup();
+    show(changed);
+  };
+  show();
+  await press('新建员工');
+  type('职责与工作要求', 'Keeps the changelog.');
+  leavePage();
+  await press('编辑员工');
+  expect(field('职责与工作要求')).toHaveProperty('value', '');
+  type('员工名称', 'Fixer of the web shop');
+
+  leavePage({ employees: [{ ...EMPLOYEE, workspaceIds: [...EMPLOYEE.workspaceIds, 'ws_new'] }] });
+  await press('编辑员工');
+  expect(field('员工名称')).toHaveProperty('value', 'Fixer of the web shop');
+  screen.getByText('已恢复上次未保存的修改，保存后才会生效。');
+  screen.getByText('已移除工作区（2）');
+  await press('新建员工');
+  await userEvent.click(await screen.findByRole('button', { name: '放弃' }));
+  expect(field('职责与工作要求')).toHaveProperty('value', 'Keeps the changelog.');
+  type('员工名称', 'Writer');
+  await press('保存员工');
+
+  leavePage();
+  await press('编辑员工');
+  expect(field('员工名称')).toHaveProperty('value', 'Fixer');
+  expect(screen.queryByText(/已恢复/)).toBeNull();
+  await press('取消');
+  await press('新建员工');
+  expect(field('员工名称')).toHaveProperty('value', '');
 });
 
 test('closing a form returns the focus to the button that opened it', async () => {

@@ -16,6 +16,7 @@ import {
   employeeInputOf,
   type WorkspaceCapabilities,
 } from '../model/employee-rules.ts';
+import { forgetEmployee, keepEmployee, keptEmployee } from '../model/kept-employee.ts';
 import { EmployeeDetails } from './employee-details.tsx';
 import { EmployeeForm } from './employee-form.tsx';
 
@@ -38,7 +39,9 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
   const { employees, roles, skills, skillLimit, workspaces, workspaceCapabilities = {}, taskCounts, onInspect } = props;
   const { t } = useTranslation();
   const [selectedId, setSelectedId] = useState('');
-  const { draft, saving, error, open, change, close, save } = useEmployeeForm(props, ({ id }) => setSelectedId(id));
+  const { draft, typedBefore, saving, error, open, change, close, save } = useEmployeeForm(props, ({ id }) =>
+    setSelectedId(id),
+  );
 
   const leaveForm = useRef<TypedInput['leave']>(null);
   const leave = (next: () => void) => (leaveForm.current ? leaveForm.current(next) : next());
@@ -54,6 +57,7 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
           key={draft.id ?? 'new'}
           ref={leaveForm}
           draft={draft}
+          typedBefore={typedBefore}
           saving={saving}
           error={error}
           roles={roles}
@@ -91,7 +95,11 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
           disabled={saving || !firstRole}
           onClick={() => {
             // Keep the open form of a new employee with its texts.
-            if (firstRole && (!draft || draft.id)) leave(() => open(draftOfNewEmployee(firstRole)));
+            if (!firstRole || (draft && !draft.id)) return;
+            leave(() => {
+              close();
+              open(draftOfNewEmployee(firstRole));
+            });
           }}
         >
           {t('halden.employeeManagement.newEmployee')}
@@ -158,26 +166,25 @@ function EmployeeList({ employees, currentId, disabled, onSelect }: EmployeeList
   );
 }
 
+/** Only a save and the user's own decision discard what was typed. The next form of the same employee has it again. */
 function useEmployeeForm(
   { onSave }: Pick<EmployeeManagementProps, 'onSave'>,
   onSaved: (employee: EmployeeRecord) => void,
 ) {
   const { t } = useTranslation();
   const [draft, setDraft] = useState<EmployeeDraft | null>(null);
+  const [typedBefore, setTypedBefore] = useState(false);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
-
-  const open = (next: EmployeeDraft | null) => {
-    setDraft(next);
-    setError('');
-  };
 
   async function save() {
     if (!draft || saving) return;
     setSaving(true);
     setError('');
     try {
-      onSaved(await onSave(employeeInputOf(draft)));
+      const saved = await onSave(employeeInputOf(draft));
+      forgetEmployee(draft);
+      onSaved(saved);
       setDraft(null);
     } catch (failure) {
       setError(messageOf(failure) || t('halden.employeeManagement.saveFailed'));
@@ -188,11 +195,25 @@ function useEmployeeForm(
 
   return {
     draft,
+    typedBefore,
     saving,
     error,
-    open,
-    close: () => open(null),
-    change: (change: Partial<EmployeeDraft>) => setDraft((before) => before && { ...before, ...change }),
+    open(next: EmployeeDraft) {
+      const kept = keptEmployee(next);
+      setDraft(kept ?? next);
+      setTypedBefore(kept !== null);
+      setError('');
+    },
+    close() {
+      if (draft) forgetEmployee(draft);
+      setDraft(null);
+      setError('');
+    },
+    change(change: Partial<EmployeeDraft>) {
+      if (!draft) return;
+      setDraft({ ...draft, ...change });
+      keepEmployee(draft, change);
+    },
     save,
   };
 }

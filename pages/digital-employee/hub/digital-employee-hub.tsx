@@ -5,7 +5,6 @@ import { Button } from '../../shell/kit/button.tsx';
 import { canShowSession } from '../../shell/kit/can-show-session.ts';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { ScrollingColumn } from '../../shell/kit/scrolling-column.tsx';
-import { leaveTypedForms } from '../../shell/kit/typed-input.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { CapabilityCenterPanel } from '../capabilities/capability-center.tsx';
@@ -84,7 +83,7 @@ export function DigitalEmployeeHub() {
           </Button>
         )}
       </header>
-      <HubTabs current={tab} onSelect={(next) => leaveTypedForms(() => setTab(next))} />
+      <HubTabs current={tab} onSelect={setTab} />
       <div className="mt-3 grid gap-2 empty:hidden">
         {employees.error && (
           <Notice
@@ -109,9 +108,7 @@ export function DigitalEmployeeHub() {
             tasks={tasks}
             filter={filter}
             newTask={newTask}
-            onFilter={(change: Partial<TaskFilter>) =>
-              leaveTypedForms(() => setFilter({ ...filter, taskId: null, ...change }))
-            }
+            onFilter={(change: Partial<TaskFilter>) => setFilter({ ...filter, taskId: null, ...change })}
             onTaskClose={() => {
               // The task's own page has shown why it did not start.
               newTask.dismissError();

@@ -45,6 +45,7 @@ export const employeeManagement: Translated<typeof zh> = {
   bindingHelp: 'Tasks can only run in linked workspaces. Project experience is stored separately.',
   enabled: 'Enabled',
   disabled: 'Disabled',
+  restoredChanges: 'Your unsaved changes from last time are here again. They apply once you save.',
   disableHelp:
     'Disabling an employee or removing a workspace link blocks new assignments and resumed work. Tools already running are not forcibly interrupted.',
   saveEmployee: 'Save employee',

@@ -41,6 +41,7 @@ export const employeeManagement = {
   bindingHelp: '仅关联的工作区可派发任务，项目经验分别保存。',
   enabled: '已启用',
   disabled: '已停用',
+  restoredChanges: '已恢复上次未保存的修改，保存后才会生效。',
   disableHelp: '停用或解除工作区关联后，将阻止新的派单和继续执行；已经运行中的工具不会被强制中断。',
   saveEmployee: '保存员工',
   saving: '正在保存…',
