@@ -20,6 +20,8 @@ export interface WindowActions {
   'window:close': Send;
   'window:queryMaximized': Send;
   'window:setMode': Send<{ mode: WindowMode }>;
+  /** Whether a form of the page holds text that is lost with the page. */
+  'window:setUnsavedInput': Send<{ unsaved: boolean }>;
   'window:getZoomFactor': Request<undefined, ZoomFactors>;
   'app:getCloseBehavior': Request<undefined, { behavior: CloseBehavior }>;
   'app:setCloseBehavior': Request<{ behavior: CloseBehavior }>;

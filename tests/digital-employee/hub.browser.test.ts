@@ -106,7 +106,7 @@ test('a new employee gets a task, and the user sees its session', async () => {
 });
 
 test('a scheme runs a real command, and the page shows its progress', async () => {
-  const { page, folder, settings, work } = await userWithProject();
+  const { page, program, folder, settings, work } = await userWithProject();
   await work.sidebar.getByRole('button', { name: 'site', exact: true }).first().click();
   await page.keyboard.press('Control+,');
   await settings.show('构建与发布');
@@ -114,6 +114,12 @@ test('a scheme runs a real command, and the page shows its progress', async () =
   await settings.panel.getByRole('button', { name: '添加方案' }).click();
   const editor = page.getByRole('dialog', { name: '添加构建方案' });
   await editor.getByLabel('方案名称').fill('网站');
+  await page.keyboard.press('Control+,');
+  await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
+  // The menu's "new chat" reloads the page.
+  await page.keyboard.press('Control+n');
+  const question = await program.dialog();
+  await question.getByRole('button', { name: '取消' }).click();
   await editor
     .getByLabel('执行命令')
     .fill(

@@ -61,6 +61,8 @@ it('keeps a queued prompt open for editing while another session is shown, and s
   await view.button('编辑').click();
   await page.keyboard.press('Control+a');
   await page.keyboard.type('Keep the');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '继续填写' }).click();
 
   await view.open('Other');
   run.open();

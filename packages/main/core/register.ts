@@ -107,6 +107,12 @@ export function registerCore(shell: DesktopShell): CoreServices {
   actions.on('network-online', () => recovery.recover('renderer:online'));
   registerLogActions(actions, logManager);
   registerWindowActions(actions, settings, shell.windows, log);
+  actions.on('window:setUnsavedInput', ({ params }) => closePolicy.setUnsavedInput(params.unsaved));
+  mainWindow.onCreated(({ page }) => {
+    for (const end of ['navigation-started', 'process-gone', 'destroyed'] as const) {
+      page.on(end, () => closePolicy.setUnsavedInput(false));
+    }
+  });
   registerFileOperations(actions, shell.dialogs, log);
   registerLocalFileActions(actions, shell, log);
   registerFilePreviewActions(actions, new FilePreviewWindows(shell.windows, temporaryFiles), log);

@@ -2,6 +2,7 @@ import { Segmented } from 'antd';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { leaveTypedForms } from '../../shell/kit/typed-input.ts';
 import { type AppMode, useLayout } from '../../shell/state/layout-state.tsx';
 
 const MODES = [
@@ -35,7 +36,8 @@ export function ModeSwitch() {
       tabIndex={-1}
       aria-label={t('frame.appMode')}
       value={appMode}
-      onChange={setAppMode}
+      // Leaving the work mode closes its full pages.
+      onChange={(mode) => leaveTypedForms(() => setAppMode(mode))}
       options={MODES.map(({ value, full, short }) => ({
         value,
         title: t(full),

@@ -7,6 +7,7 @@ import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { lazyView } from '../../shell/kit/lazy-view.tsx';
+import { leaveTypedForms } from '../../shell/kit/typed-input.ts';
 import { type AgentServiceStatus, useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import { HaldenAppProvider, type SessionTarget, useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { EmptyWorkspaceGuide } from './empty-workspace-guide.tsx';
@@ -127,20 +128,25 @@ function Cover({ children }: { children: ReactNode }) {
 /** The keys and window events that open and close the full pages. They also work in chat mode. */
 function usePageCommands(): void {
   const pages = useHaldenApp();
-  useWindowEvent('halden:openSettings', (detail) => pages.leaveSettings(() => pages.openSettings(detail?.tab)));
-  useWindowEvent('halden:openExtensions', (detail) =>
-    pages.openExtensionsPage(EXTENSION_SUB_TABS.find((subTab) => subTab === detail?.subTab)),
-  );
-  useWindowEvent('halden:openAutomations', pages.openAutomationsPage);
-  useWindowEvent('halden:gotoSession', pages.closeFullPage);
+  /** Without a full page, nothing is unmounted. */
+  const leavePage = (next: () => void) => (pages.fullPageOpen ? leaveTypedForms(next) : next());
 
-  useEscape(pages.fullPageOpen, pages.closeFullPage);
+  useWindowEvent('halden:openSettings', (detail) => {
+    const isShown = pages.settingsOpen && pages.settingsTab === detail?.tab;
+    if (!isShown) leavePage(() => pages.openSettings(detail?.tab));
+  });
+  useWindowEvent('halden:openExtensions', (detail) =>
+    leavePage(() => pages.openExtensionsPage(EXTENSION_SUB_TABS.find((subTab) => subTab === detail?.subTab))),
+  );
+  useWindowEvent('halden:openAutomations', () => leavePage(pages.openAutomationsPage));
+  useWindowEvent('halden:gotoSession', () => leavePage(pages.closeFullPage));
+
+  useEscape(pages.fullPageOpen, () => leavePage(pages.closeFullPage));
 
   const toggleSettings = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== ',' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    if (pages.settingsOpen) pages.leaveSettings(pages.closeSettings);
-    else pages.openSettings();
+    leavePage(pages.settingsOpen ? pages.closeSettings : pages.openSettings);
   });
   useEffect(() => {
     const hear = (event: KeyboardEvent) => toggleSettings(event);

@@ -44,7 +44,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
-  const { onInput, leave } = useTypedInput(typedBefore);
+  const { onInput, leave } = useTypedInput({ typedBefore, stored: true });
   useImperativeHandle(ref, () => leave);
   useReturnFocus();
   // Handles the Escape key, which would otherwise close the whole page.

@@ -36,7 +36,10 @@ export function NewTaskForm(props: NewTaskFormProps) {
   const { ref, draft, busy, employees, onChange, onSubmit, onCancel } = props;
   const { t } = useTranslation();
   const heading = useId();
-  const { onInput, leave } = useTypedInput(draft.title !== '' || draft.description !== '');
+  const { onInput, leave } = useTypedInput({
+    typedBefore: draft.title !== '' || draft.description !== '',
+    stored: true,
+  });
   useReturnFocus();
   // Handles the Escape key, which would otherwise close the whole page.
   useEscape(true, () => !busy && leave(onCancel));

@@ -7,6 +7,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
 import type { PromptQueueItem } from '../model/prompt/prompt-queue.ts';
 
 const MAX_EDIT_LINES = 4;
@@ -48,6 +49,11 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
     setEditing(next);
     onEditingChange(next?.id ?? '', next?.text ?? '');
   }
+
+  const askToDiscard = useDiscardQuestion();
+  const isChanged = items.some(({ id, text }) => id === editing?.id && text !== editing.text);
+  const leaveEdit = (next: () => void) => (isChanged ? askToDiscard(next) : next());
+  const toggle = () => leaveEdit(() => setExpanded(!expanded));
 
   // An edit that is no longer visible must not hold back the queue.
   const editIsHidden = editing !== null && (!expanded || !items.some(({ id }) => id === editing.id));
@@ -115,7 +121,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
           type="button"
           tabIndex={-1}
           aria-expanded={expanded}
-          onClick={() => setExpanded(!expanded)}
+          onClick={toggle}
           className="flex h-full min-w-0 flex-1 items-center gap-2 pl-4 text-ink-2 tabular-nums"
         >
           <ListOrdered size={14} />
@@ -126,7 +132,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
           title={t(expanded ? 'halden.session.collapseQueue' : 'halden.session.expandQueue')}
           aria-expanded={expanded}
           aria-controls={listId}
-          onClick={() => setExpanded(!expanded)}
+          onClick={toggle}
         >
           <Chevron size={14} />
         </IconButton>
@@ -165,6 +171,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
                 <ItemEditor
                   text={editing.text}
                   onChange={(changed) => edit({ id, text: changed })}
+                  onEscape={leaveEdit}
                   onEnd={(saved) => {
                     if (saved) onEdit(id, saved);
                     setLastEditedId(id);
@@ -187,7 +194,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
                     title={t('common.edit')}
                     autoFocus={id === lastEditedId}
                     onBlur={() => setLastEditedId(null)}
-                    onClick={() => edit({ id, text })}
+                    onClick={() => leaveEdit(() => edit({ id, text }))}
                   >
                     <Pencil size={14} />
                   </IconButton>
@@ -207,11 +214,13 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
 interface ItemEditorProps {
   text: string;
   onChange(text: string): void;
+  /** Decides whether Escape ends the edit. */
+  onEscape(end: () => void): void;
   /** Gets the trimmed text when the user saves. */
   onEnd(saved?: string): void;
 }
 
-function ItemEditor({ text, onChange, onEnd }: ItemEditorProps) {
+function ItemEditor({ text, onChange, onEscape, onEnd }: ItemEditorProps) {
   const { t } = useTranslation();
   const hint = withShortcutKey(t('session.saveWithShortcut'));
 
@@ -219,7 +228,10 @@ function ItemEditor({ text, onChange, onEnd }: ItemEditorProps) {
     const saves = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
     if (isComposing(event) || !(saves || event.key === 'Escape')) return;
     event.preventDefault();
-    onEnd(saves ? text.trim() : undefined);
+    // The same key would close the question that it opens.
+    event.stopPropagation();
+    if (saves) onEnd(text.trim());
+    else onEscape(() => onEnd());
   }
 
   return (

@@ -175,6 +175,16 @@ describe('a question', () => {
     localStorage.clear();
   });
 
+  test('leaves what was written to the composer when it is rejected', async () => {
+    claimUnsentTexts('user');
+    const { onClose, leave } = ask([{}]);
+    await userEvent.type(screen.getByRole('textbox'), 'by month{Escape}');
+    await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+    leave();
+    expect(takeUnansweredTexts('ses_1')).toBe('by month');
+    localStorage.clear();
+  });
+
   test('is answered with arrows and Enter, and rejected with Escape, but not while collapsed', async () => {
     const { onReply, onClose } = ask([{ custom: false }]);
     await userEvent.click(button('收起'));

@@ -64,16 +64,17 @@ export function useQuestionForm(key: string, questions: Question[], { sessionId,
   const allowsText = current?.custom !== false;
   const canSubmit = !inFlight && answerOf(entry, current).length > 0;
 
-  async function run(action: () => Promise<void>) {
+  /** With `keepsTexts`, what has been written stays stored, and goes into the composer when the run has ended. */
+  async function run(action: () => Promise<void>, keepsTexts = false) {
     if (inFlight) return;
     cancelPick();
     setInFlight(true);
     setError(null);
     // Before the request: the run may end before its answer arrives, and the texts must not come back then.
-    keepState(key, null);
+    if (!keepsTexts) keepState(key, null);
     try {
       await action();
-      keepState(key, null);
+      if (!keepsTexts) keepState(key, null);
     } catch (failure) {
       // Stores it again.
       setState((latest) => ({ ...latest }));
@@ -137,7 +138,7 @@ export function useQuestionForm(key: string, questions: Question[], { sessionId,
     submit() {
       if (canSubmit) goOn(entries);
     },
-    close: () => void run(onClose),
+    close: () => void run(onClose, Boolean(state.sessionId)),
   };
 }
 

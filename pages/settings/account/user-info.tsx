@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 import { AccountPopover } from './account-popover.tsx';
@@ -11,6 +12,7 @@ const ProfileModal = lazyView(async () => (await import('./profile-modal.tsx')).
 
 /** Between the closing of the settings and the opening of the dialog that follows them. */
 const NEXT_DIALOG_DELAY_MS = 180;
+const FEEDBACK = 'feedback';
 
 /** The signed-in user at the foot of the sidebar, and the popover and dialogs that open from there. */
 export function UserInfo() {
@@ -20,8 +22,8 @@ export function UserInfo() {
   const [settingsOpen, setSettingsOpen] = useState(false);
   const [profileOpen, setProfileOpen] = useState(false);
   const [tab, setTab] = useState('general');
-  // Kept here, so that a half-written report survives a change of tab and a closed dialog.
-  const [feedbackText, setFeedbackText] = useState('');
+  // A half-written report survives a change of tab, a closed dialog and a reload.
+  const [feedbackText, setFeedbackText] = useState(() => String(readUnsentText(FEEDBACK) ?? ''));
   const [feedbackSubmitting, setFeedbackSubmitting] = useState(false);
 
   useWindowEvent('velmor:open-system-settings', (detail) => {
@@ -57,7 +59,10 @@ export function UserInfo() {
           onLogOut={() => leaveSettingsFor(askToLogOut)}
           feedback={{
             text: feedbackText,
-            setText: setFeedbackText,
+            setText(text) {
+              setFeedbackText(text);
+              writeUnsentText(FEEDBACK, text || null);
+            },
             submitting: feedbackSubmitting,
             setSubmitting: setFeedbackSubmitting,
           }}

@@ -59,7 +59,8 @@ export function CreateKeyDialog({ onCreated, onSavedAsConfig, onClose }: CreateK
     );
 
   return (
-    <Dialog title={t('apiKeys.createKey')} width={480} onDismiss={onClose}>
+    // Nobody can read the new key again.
+    <Dialog title={t('apiKeys.createKey')} width={480} maskCloses={newKey === ''} onDismiss={onClose}>
       {newKey ? (
         <>
           <p className="text-ink-2">{t('apiKeys.copyKeyHint')}</p>

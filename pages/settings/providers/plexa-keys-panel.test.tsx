@@ -27,3 +27,23 @@ it('does not call an account empty whose keys could not be loaded', async () => 
   await screen.findByText('laptop');
   await screen.findByText('1 个');
 });
+
+it('keeps a new key on the screen after a click beside its dialog', async () => {
+  installTestHost({
+    'plexa:keys': () => success({ records: [] }),
+    'plexa:create-key': () => success({ apiKey: 'sk-new' }),
+    'work:getApiKeyStatus': () => success(null),
+  });
+  render(
+    <KitProvider>
+      <UserProvider>
+        <PlexaKeysPanel embedded />
+      </UserProvider>
+    </KitProvider>,
+  );
+  await userEvent.click(await screen.findByRole('button', { name: /创建 API key/ }));
+  await userEvent.type(await screen.findByRole('textbox'), 'laptop{Enter}');
+  await screen.findByText('sk-new');
+  await userEvent.click(document.querySelector('.ant-modal-wrap') as Element);
+  screen.getByText('sk-new');
+});

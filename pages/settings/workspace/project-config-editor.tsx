@@ -14,7 +14,6 @@ import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { toast } from '../../shell/kit/toast.ts';
 import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
-import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { jsonErrorOf, toPrettyJson } from '../model/jsonc-text.ts';
 
 /** Edits ".zarn/zarn.jsonc" of the selected workspace. */
@@ -27,18 +26,10 @@ export function ProjectConfigEditor() {
 function Editor({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation();
   const { text, setText, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
-  const { onInput, leave } = useTypedInput();
-  const { guardSettings } = useHaldenApp();
+  const { onInput, leave } = useTypedInput({ stored: !dirty });
   const jsonError = useMemo(() => jsonErrorOf(text), [text]);
   const reload = () => (dirty ? leave(() => void load()) : void load());
   const invalid = jsonError === null ? undefined : t('halden.config.jsonInvalid', { msg: jsonError });
-
-  const leaveEditor = useStableCallback(leave);
-  useEffect(() => {
-    if (!dirty) return;
-    guardSettings(leaveEditor);
-    return () => guardSettings(null);
-  }, [dirty, guardSettings, leaveEditor]);
 
   function content() {
     if (loading && text === '') return <CenteredSpinner />;

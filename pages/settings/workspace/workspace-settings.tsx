@@ -2,6 +2,7 @@ import { PackagingPage } from '../../digital-employee/packaging/packaging-page.t
 import { WorkspaceMcpPanel } from '../../extensions/mcp/workspace-mcp-panel.tsx';
 import { WorkspaceSkillsPanel } from '../../extensions/skills/workspace-skills-panel.tsx';
 import { AgentsPage } from '../../extensions/teams/agents-page.tsx';
+import { leaveTypedForms } from '../../shell/kit/typed-input.ts';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { SettingsFrame, type SettingsTab } from '../frame/settings-frame.tsx';
 import { ProjectConfigEditor } from './project-config-editor.tsx';
@@ -23,14 +24,14 @@ const TABS: SettingsTab[] = [
 const FALLBACK_TAB = AGENTS_TAB;
 
 export function WorkspaceSettings() {
-  const { settingsTab, setSettingsTab, closeSettings, leaveSettings } = useHaldenApp();
+  const { settingsTab, setSettingsTab, closeSettings } = useHaldenApp();
   const { key, Page } = settingsTabContent(settingsTab);
   return (
     <SettingsFrame
       tabs={TABS}
       current={key}
-      onSelect={(tab) => leaveSettings(() => setSettingsTab(tab))}
-      onClose={() => leaveSettings(closeSettings)}
+      onSelect={(tab) => leaveTypedForms(() => setSettingsTab(tab))}
+      onClose={() => leaveTypedForms(closeSettings)}
     >
       <Page />
     </SettingsFrame>

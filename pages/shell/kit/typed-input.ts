@@ -1,40 +1,86 @@
-import { useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { useStableCallback } from '../base/stable-callback.ts';
 import { useTranslation } from '../base/translation.ts';
+import { sendToHost } from '../host/page-bridge.ts';
 import { useConfirm } from './confirm.tsx';
+
+/** Runs `close` at once while nothing would be lost, and else only if the user agrees to lose it. */
+type Leave = (close: () => void) => void;
 
 export interface TypedInput {
   /** Belongs on the element around the fields. */
   onInput(): void;
-  /** Runs `close` at once while nothing has been typed, and else only if the user agrees to lose it. */
-  leave(close: () => void): void;
+  leave: Leave;
+}
+
+interface TypedInputOptions {
+  /** The form opens with a text that the user has typed earlier. */
+  typedBefore?: boolean;
+  /** The text is stored elsewhere, so it is only lost when the form itself is closed. */
+  stored?: boolean;
+}
+
+/** The open forms whose text is stored nowhere, the one that was typed into last at the end. */
+const typedForms: Leave[] = [];
+
+/** For what replaces the views that forms are open in. */
+export function leaveTypedForms(next: () => void): void {
+  const leave = typedForms.at(-1);
+  if (leave) leave(next);
+  else next();
 }
 
 /**
- * For forms that Escape, a click beside them or a "back" button closes: none of these may discard what was typed.
- * @param typedBefore Whether the form opens with a text that the user has typed earlier.
+ * For forms that Escape, a click beside them or a "back" button closes: none of these may discard what was typed. Other
+ * ways out of the page ask too: those that use `leaveTypedForms`, and in the host those that end or reload the page.
  */
-export function useTypedInput(typedBefore = false): TypedInput {
+export function useTypedInput({ typedBefore = false, stored = false }: TypedInputOptions = {}): TypedInput {
+  const ask = useDiscardQuestion();
+  const [typed, setTyped] = useState(typedBefore);
+  const leave = useStableCallback((close: () => void) => {
+    if (!typed) return close();
+    ask(() => {
+      setTyped(false);
+      close();
+    });
+  });
+
+  const isAtRisk = typed && !stored;
+  useEffect(() => {
+    if (!isAtRisk) return;
+    typedForms.push(leave);
+    sendToHost('window:setUnsavedInput', { unsaved: true });
+    return () => {
+      typedForms.splice(typedForms.indexOf(leave), 1);
+      if (typedForms.length === 0) sendToHost('window:setUnsavedInput', { unsaved: false });
+    };
+  }, [isAtRisk, leave]);
+
+  return { onInput: () => setTyped(true), leave };
+}
+
+/** Gives a function that runs `discard` if the user agrees to lose what was typed. */
+export function useDiscardQuestion(): (discard: () => void) => void {
   const { t } = useTranslation();
   const confirm = useConfirm();
-  const typed = useRef(typedBefore);
-  return {
-    onInput() {
-      typed.current = true;
-    },
-    leave(close) {
-      if (!typed.current) return close();
-      confirm({
-        danger: true,
-        title: t('common.discardTitle'),
-        description: t('common.discardDescription'),
-        confirmText: t('common.discard'),
-        cancelText: t('common.keepEditing'),
-        async onConfirm() {
-          typed.current = false;
-          close();
-          return true;
-        },
-      });
-    },
+  const asking = useRef(false);
+  return (discard) => {
+    if (asking.current) return;
+    asking.current = true;
+    confirm({
+      danger: true,
+      title: t('common.discardTitle'),
+      description: t('common.discardDescription'),
+      confirmText: t('common.discard'),
+      cancelText: t('common.keepEditing'),
+      async onConfirm() {
+        asking.current = false;
+        discard();
+        return true;
+      },
+      onCancel() {
+        asking.current = false;
+      },
+    });
   };
 }

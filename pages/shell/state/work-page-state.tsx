@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useMemo, useRef, useState } from 'react';
+import { createContext, type ReactNode, useMemo, useState } from 'react';
 import { useSignOut } from '../host/hub-event.ts';
 import { useProvided } from './provided.ts';
 
@@ -15,8 +15,6 @@ export interface AgentTeamDraft {
   displayName: string;
 }
 
-type SettingsGuard = (next: () => void) => void;
-
 type FullPage = 'settings' | 'extensions' | 'automations';
 
 interface WorkPageState {
@@ -29,10 +27,6 @@ interface WorkPageState {
   setSettingsTab(tab: string): void;
   openSettings(tab?: string): void;
   closeSettings(): void;
-  /** For a page of the settings with unsaved text: decides whether the user may leave it. Null lets everyone go. */
-  guardSettings(guard: SettingsGuard | null): void;
-  /** Does what takes the user away from the open page of the settings, after the page's guard has agreed. */
-  leaveSettings(next: () => void): void;
 
   extensionsPageOpen: boolean;
   extensionSubTab: ExtensionSubTab;
@@ -67,7 +61,6 @@ export function HaldenAppProvider({ children, onGotoSession }: HaldenAppProvider
   const [settingsTab, setSettingsTab] = useState(FIRST_SETTINGS_TAB);
   const [extensionSubTab, setExtensionSubTab] = useState<ExtensionSubTab>('skills');
   const [agentTeamDraft, setAgentTeamDraft] = useState<AgentTeamDraft | null>(null);
-  const settingsGuard = useRef<SettingsGuard | null>(null);
 
   useSignOut(() => setAgentTeamDraft(null));
 
@@ -89,13 +82,6 @@ export function HaldenAppProvider({ children, onGotoSession }: HaldenAppProvider
       openAutomationsPage: () => setOpenPage('automations'),
       closeFullPage: () => setOpenPage(null),
       closeSettings: closing('settings'),
-      guardSettings(guard: SettingsGuard | null) {
-        settingsGuard.current = guard;
-      },
-      leaveSettings(next: () => void) {
-        if (settingsGuard.current) settingsGuard.current(next);
-        else next();
-      },
       closeExtensionsPage: closing('extensions'),
       closeAutomationsPage: closing('automations'),
       gotoSession(target: SessionTarget = null) {

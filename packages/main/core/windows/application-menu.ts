@@ -6,7 +6,7 @@ import type { ZoomCommand } from './window-zoom.ts';
 export function applicationMenu(
   shell: Pick<DesktopShell, 'version' | 'versions' | 'dialogs' | 'windows'>,
   mainWindow: Pick<MainWindow, 'current' | 'createMainWindow' | 'zoom'>,
-  closePolicy: Pick<ClosePolicy, 'quitWithConfirmation'>,
+  closePolicy: Pick<ClosePolicy, 'quitWithConfirmation' | 'afterUnsavedInput'>,
   /** Absent where the program does not update itself. */
   checkForUpdates?: () => void,
 ): MenuEntry[] {
@@ -40,7 +40,7 @@ export function applicationMenu(
           shortcut: 'CmdOrCtrl+N',
           // The pages start over, which ends the pages of all browser tabs.
           yieldsToViews: 'focused',
-          action: () => void startOver(mainWindow),
+          action: () => closePolicy.afterUnsavedInput(() => void startOver(mainWindow)),
         },
         separator,
         { label: '关闭窗口', action: () => shell.windows.focused()?.close() },
@@ -78,7 +78,12 @@ export function applicationMenu(
           shortcut: 'CmdOrCtrl+R',
           // Beside a browser tab, the user means the tab's page. A reload of the window would end the pages of all tabs.
           yieldsToViews: 'shown',
-          action: () => void shell.windows.focused()?.page.reload(),
+          action: () => {
+            const window = shell.windows.focused();
+            const reload = () => void window?.page.reload();
+            if (window === mainWindow.current) closePolicy.afterUnsavedInput(reload);
+            else reload();
+          },
         },
       ],
     },

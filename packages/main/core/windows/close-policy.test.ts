@@ -1,6 +1,6 @@
 import type { MessageBoxOptions } from '@velmor/desktop-shell';
 import type { CloseBehavior } from '@velmor/shared/actions/window';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { TestWindow } from '../testing/test-window.ts';
 import { ClosePolicy, type SessionActivity, summarizeActivity } from './close-policy.ts';
 
@@ -88,6 +88,34 @@ test('quitting asks while work would be lost', async () => {
   records.length = 0;
   await policy.quitWithConfirmation();
   expect([state.quits, boxes.length]).toEqual([2, 2]);
+});
+
+test('every way to end or reload the page asks while a form holds unsaved text', async () => {
+  const { window, boxes, state, policy } = setUp('auto', []);
+  const reload = vi.fn();
+  const answerNext = async (button: number) => {
+    await expect.poll(() => boxes.length).toBe(1);
+    boxes.pop()?.answer(button);
+  };
+  policy.setUnsavedInput(true);
+  for (const leave of [
+    () => window.close(),
+    () => policy.quitWithConfirmation(),
+    () => policy.afterUnsavedInput(reload),
+  ]) {
+    void leave();
+    void leave();
+    await answerNext(1);
+  }
+  expect(await Promise.all([policy.confirmLeaving('update'), answerNext(1)])).toEqual([false, undefined]);
+  expect([state.quits, reload.mock.calls.length]).toEqual([0, 0]);
+
+  window.close();
+  await answerNext(0);
+  await expect.poll(() => state.quits).toBe(1);
+  policy.setUnsavedInput(false);
+  policy.afterUnsavedInput(reload);
+  expect([reload.mock.calls.length, boxes.length]).toEqual([1, 0]);
 });
 
 test('the work of every subsystem counts, and a restart for an update asks in its own words', async () => {

@@ -46,7 +46,7 @@ const LEAVING = {
   update: { title: '重启并更新Velmor', verb: '重启', confirm: '继续重启' },
 };
 
-/** Knows all work that the end of the program would cut off, and asks before it happens. */
+/** Knows all work and all unsaved input that the end of the program would cut off, and asks before it happens. */
 export class ClosePolicy {
   /**
    * Whether the user has already agreed that the program stays in the background while a request waits for approval.
@@ -54,6 +54,9 @@ export class ClosePolicy {
   private backgroundAccepted = false;
   private closeBoxOpen = false;
   private quitBoxOpen = false;
+  private inputBoxOpen = false;
+  /** Whether a form of the main window holds text that is stored nowhere. */
+  private unsavedInput = false;
   private readonly sources: (() => WorkCount)[] = [];
 
   constructor(private readonly needs: ClosePolicyNeeds) {}
@@ -61,6 +64,10 @@ export class ClosePolicy {
   /** Each subsystem whose work ends with the program says how much of it is under way. */
   addActivitySource(source: () => WorkCount): void {
     this.sources.push(source);
+  }
+
+  setUnsavedInput(unsaved: boolean): void {
+    this.unsavedInput = unsaved;
   }
 
   /**
@@ -73,7 +80,7 @@ export class ClosePolicy {
     const behavior = this.needs.loadCloseBehavior();
     const activity = this.summary();
     if (behavior === 'quit' || (behavior === 'auto' && !activity.hasBlockingActivity)) {
-      this.needs.quit();
+      this.afterUnsavedInput(this.needs.quit);
     } else if (behavior === 'auto' && activity.pendingCount > 0 && !this.backgroundAccepted) {
       void this.askBeforeHiding(window, activity.pendingCount);
     } else {
@@ -91,7 +98,14 @@ export class ClosePolicy {
   async confirmLeaving(by: keyof typeof LEAVING): Promise<boolean> {
     if (this.quitBoxOpen) return false;
     const activity = this.summary();
-    return !activity.hasBlockingActivity || this.askBeforeLeaving(activity, LEAVING[by]);
+    if (activity.hasBlockingActivity && !(await this.askBeforeLeaving(activity, LEAVING[by]))) return false;
+    return !this.unsavedInput || this.askToDiscardInput();
+  }
+
+  /** For what ends or reloads the main window's page: does it at once, or after the user has agreed to lose the input. */
+  afterUnsavedInput(next: () => void): void {
+    if (this.unsavedInput) void this.askToDiscardInput().then((agreed) => agreed && next());
+    else next();
   }
 
   private summary(): ActivitySummary {
@@ -119,6 +133,28 @@ export class ClosePolicy {
       window.hide();
     } finally {
       this.closeBoxOpen = false;
+    }
+  }
+
+  /** False also while the question is already open. */
+  private async askToDiscardInput(): Promise<boolean> {
+    if (this.inputBoxOpen) return false;
+    const window = this.needs.mainWindow();
+    this.inputBoxOpen = true;
+    try {
+      const answer = await this.needs.dialogs.showMessage({
+        kind: 'warning',
+        title: '尚未保存',
+        message: '打开的表单里有尚未保存的内容',
+        detail: '继续后，这些内容不会保留。',
+        buttons: ['放弃并继续', '取消'],
+        defaultButton: 1,
+        cancelButton: 1,
+        ...(window?.isVisible() && { window }),
+      });
+      return answer === 0;
+    } finally {
+      this.inputBoxOpen = false;
     }
   }
 

@@ -26,7 +26,7 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
   const { t } = useTranslation();
   const { state, setState, busy, error, setError, run, cancel } = useFeishuConnection(name, onSuccess);
   const { phase, message, authorizationUrl } = state;
-  const { onInput, leave } = useTypedInput();
+  const { onInput, leave } = useTypedInput({ stored: phase !== 'needs-credentials' });
   const [appId, setAppId] = useState('');
   const [appSecret, setAppSecret] = useState('');
   const connected = phase === 'connected' && !busy;

@@ -30,8 +30,8 @@ type Stored = 'nothing' | 'saved' | 'cleared';
 export function McpCredentialsDialog(props: McpCredentialsDialogProps) {
   const { t } = useTranslation();
   const { target, onClose } = props;
-  const { onInput, leave } = useTypedInput();
   const { fields, values, setValues, phase, stored, error, apply } = useCredentials(props);
+  const { onInput, leave } = useTypedInput({ stored: stored !== 'nothing' });
   const busy = phase === 'loading' || phase === 'applying';
   const done = phase === 'success';
   const asks = stored === 'nothing';

@@ -2,6 +2,7 @@ import { useCallback, useState } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
+import { readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
 import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
 import type { QueueEdit } from '../../composer/prompt-queue-list.tsx';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
@@ -14,6 +15,7 @@ import type { PromptSetup } from './use-prompt-setup.ts';
 import type { Selection } from './use-selection.ts';
 
 const LOGGED_CHARACTERS = 20;
+const STORED_EDIT = 'queue-edit.';
 
 const QUEUE_NOTICES: Record<PromptBarrier, MessageKey> = {
   ended: 'session.queueTaskEnded',
@@ -35,8 +37,11 @@ export function useSessionSending(
   const running = isRunningStatus(runtime.status);
   const failed = !running && hasFailedRun(runtime);
   const barrier = promptBarrier(runtime.digitalEmployeeWorkItem, running);
-  // By session: a changed edit stays open, and holds its prompt back, while another session is shown.
-  const [edits] = useState(() => new Map<string | null, QueueEdit>());
+  // By session: a changed edit stays open, and holds its prompt back, while another session is shown and over a reload.
+  // Only `onEditingChange` stores one.
+  const [edits] = useState(
+    () => new Map<string | null, QueueEdit>(readUnsentTexts(STORED_EDIT) as Map<string, QueueEdit>),
+  );
 
   /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
   const send = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
@@ -87,6 +92,7 @@ export function useSessionSending(
   // Not a stable callback: the panel of the last session still ends its own edit after a switch.
   const onEditingChange = useCallback(
     (itemId: string, text: string) => {
+      writeUnsentText(STORED_EDIT + sessionId, itemId ? { itemId, text } : null);
       if (itemId) {
         edits.set(sessionId, { itemId, text });
         return;

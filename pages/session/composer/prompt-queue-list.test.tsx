@@ -1,0 +1,43 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { afterEach, expect, test } from 'vitest';
+import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { PromptQueueList } from './prompt-queue-list.tsx';
+
+afterEach(cleanup);
+
+const press = (name: string, index = 0) => userEvent.click(screen.getAllByRole('button', { name })[index] as Element);
+const field = () => screen.getByRole<HTMLTextAreaElement>('textbox');
+
+test('a changed entry is not discarded without a question', async () => {
+  const ignore = () => {};
+  const items = ['one', 'two'].map((text) => ({ id: text, text, editorParts: [], createdAt: 0 }));
+  render(
+    <KitProvider>
+      <PromptQueueList
+        items={items}
+        openEdit={null}
+        onRemove={ignore}
+        onEdit={ignore}
+        onReorder={ignore}
+        onClear={ignore}
+        onEditingChange={ignore}
+      />
+    </KitProvider>,
+  );
+  await press('展开队列');
+  await press('编辑');
+  fireEvent.change(field(), { target: { value: 'one, but longer' } });
+  for (const leave of [
+    () => press('收起队列'),
+    () => press('编辑'),
+    async () => void fireEvent.keyDown(field(), { key: 'Escape' }),
+  ]) {
+    await leave();
+    await userEvent.click(await screen.findByRole('button', { name: '继续填写' }));
+    expect(field().value).toBe('one, but longer');
+  }
+  fireEvent.keyDown(field(), { key: 'Escape' });
+  await userEvent.click(await screen.findByRole('button', { name: '放弃' }));
+  expect(screen.queryByRole('textbox')).toBeNull();
+});
