@@ -67,6 +67,8 @@ export async function* measure(): AsyncIterable<Figure> {
     yield ratio('open files and sockets', growth('handles', ''), { atMost: 1.1 });
     yield ratio('processes', growth('processes', ''), { atMost: 1 });
 
+    // An idle program is not in front of the user. Drawing the blinking caret alone takes a percent.
+    await program.page.evaluate('document.activeElement.blur()');
     await pause(IDLE.settleMs);
     const before = processorTimes(home);
     await pause(IDLE.measureMs);
