@@ -11,6 +11,8 @@ import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts
 import { BoardView } from './testing/board-view.ts';
 
 const [BLUE, GREEN, RED] = ['#a5d8ff', '#b2f2bb', '#ffc9c9'];
+/** Longer than the time that other services get to stop. */
+const BUSY_MS = 6000;
 const NAME = `-计划 #1 100%25 "it's".vboard`;
 
 const tool = (name: string, input: object) => ({ call: `velmor-board_${name}`, input: { path: NAME, ...input } });
@@ -252,12 +254,14 @@ it('keeps one shape library for all boards, and draws a pasted diagram apart fro
   site.close();
 });
 
-it('stores a stroke that is still being drawn when the program is quit', async () => {
-  const { program, board, path } = await userWithBoard();
+it('stores a stroke that is still being drawn when the program is quit, also when the page is busy for long', async () => {
+  const { page, program, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
   await board.beginStroke();
-  await program.send('window:close');
+  // A board with many pictures keeps the page as busy.
+  await page.evaluate(`hostBridge.sendToHost({ action: 'window:close' });
+    for (const end = Date.now() + ${BUSY_MS}; Date.now() < end; );`);
   expect(await program.host.ended).toBe(0);
   expect(strokesOf(path)).toHaveLength(1);
 });
