@@ -50,6 +50,17 @@ export class AccessTokens {
     return hasExpired(credential) ? this.refreshed(name, id, credential) : credential.access;
   }
 
+  /** Whether the user has signed in since this token was given out. */
+  hasOtherThan(token: string | undefined, name: string, url: string): boolean {
+    try {
+      const { credential } = this.find(name, url) ?? {};
+      return credential !== undefined && credential.access !== token;
+    } catch {
+      // The database may be busy. The next look at the folder asks again.
+      return false;
+    }
+  }
+
   /**
    * The token to use after the server has refused one that had not expired: some providers end them early. Nothing when
    * the refused one was such a replacement itself and has never served, because then the refusal has another reason.

@@ -56,7 +56,7 @@ export class FolderServers {
         const place = this.enqueue(entry, connector);
         // In a folder that was not in use, everything is new: one server that hangs would hold up the others.
         place.change = this.isNew ? place.waited : place.connection.settled;
-      } else if (connection.state.is === 'lost') {
+      } else if (connection.state.is === 'lost' || connection.isSignedInAgain) {
         this.enqueue(entry, connector);
       } else if ('since' in connection.state && Date.now() - connection.state.since > RETRY_AFTER_MS) {
         this.enqueue(entry, connector, SECOND_PATIENCE_MS);

@@ -109,6 +109,13 @@ export class McpConnection {
     }
   }
 
+  /** A sign-out has closed the connection, and the user has signed in again since. */
+  get isSignedInAgain(): boolean {
+    const { name, config } = this.entry;
+    if (this.state.is !== 'closed' || config.type !== 'remote') return false;
+    return this.needs.tokens.hasOtherThan(this.token, name, String(config.url));
+  }
+
   /** For a connected server. When it does not answer, the list stays as it was. */
   async refreshTools(): Promise<void> {
     const tools = await this.listTools().catch(() => this.tools);

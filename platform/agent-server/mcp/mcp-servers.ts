@@ -132,7 +132,10 @@ class ServersOfAllFolders implements McpServers {
     return connection.state.is === 'connected';
   }
 
-  /** In the workspace's worktrees too: it follows a sign-out. The closed connection keeps its place, so none follows. */
+  /**
+   * In the workspace's worktrees too: it follows a sign-out. The closed connection keeps its place, so none follows
+   * before the next sign-in.
+   */
   async disconnect(folder: WorkFolder, name: string): Promise<void> {
     const affected = [...this.folders.values()].filter(({ servers }) => servers.workspace === folder.workspace);
     await Promise.all(affected.map(({ servers }) => servers.get(name)?.close()));
