@@ -327,7 +327,8 @@ describe('a remote server', () => {
     const other = { workspace: join(root, 'other'), run: join(root, 'other') };
     mkdirSync(other.run);
     const first = signIn({ access: 'first-account' });
-    for (const project of [folder, other]) expect((await call('far_whoami', project)).text).toBe('Bearer first-account');
+    for (const project of [folder, other])
+      expect((await call('far_whoami', project)).text).toBe('Bearer first-account');
 
     new CredentialStore(variables).remove(mcpIntegrationId('far', `${remote.origin}/mcp`), first);
     for (const project of [folder, other]) await mcp.disconnect(project, 'far');
