@@ -50,14 +50,13 @@ export class AccessTokens {
     return hasExpired(credential) ? this.refreshed(name, id, credential) : credential.access;
   }
 
-  /** Whether the user has signed in since this token was given out. */
-  hasOtherThan(token: string | undefined, name: string, url: string): boolean {
+  /** The id of the user's present sign-in. It stays the same when the tokens are refreshed. */
+  signInFor(name: string, url: string): string | undefined {
     try {
-      const { credential } = this.find(name, url) ?? {};
-      return credential !== undefined && credential.access !== token;
+      return this.find(name, url)?.id;
     } catch {
-      // The database may be busy. The next look at the folder asks again.
-      return false;
+      // The database is busy, or the address is invalid. Neither must stop the folder's other servers.
+      return undefined;
     }
   }
 

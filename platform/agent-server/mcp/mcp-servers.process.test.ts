@@ -314,12 +314,13 @@ describe('a remote server', () => {
     configure({ far: remote.entry('/mcp') });
     remote.wantedToken = 'the-right-token';
     signIn({ access: 'the-wrong-token' });
-    expect(await mcp.states(folder)).toMatchObject([
-      { status: 'needs_auth', statusError: expect.stringContaining('Bearer [secret]') },
-    ]);
+    const refused = { status: 'needs_auth', statusError: expect.stringContaining('Bearer [secret]') };
+    for (const where of [folder, worktree]) expect(await mcp.states(where)).toMatchObject([refused]);
     signIn({ access: 'the-right-token' });
     await mcp.sync(folder);
     expect(await mcp.states(folder)).toMatchObject([{ status: 'connected' }]);
+    // Nobody announces the sign-in in the other folders.
+    expect((await call('far_whoami', worktree)).text).toBe('Bearer the-right-token');
   });
 
   test('stays disconnected after a sign-out, and is back in every project after the next sign-in', async () => {

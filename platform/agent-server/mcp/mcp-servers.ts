@@ -110,7 +110,7 @@ class ServersOfAllFolders implements McpServers {
 
   async sync(folder: WorkFolder): Promise<void> {
     const { servers, connector } = await this.visit(folder);
-    // A sync is the only sign that the user may have signed in.
+    // Also without a new sign-in: the server may let the present one in by now.
     const signedIn = servers.connections
       .filter(({ state }) => state.is === 'needs_auth')
       .map(({ entry }) => servers.connect(entry, connector).settled);
