@@ -2,6 +2,7 @@ import {
   CaptureUpdateAction,
   Excalidraw,
   exportToBlob,
+  isElementLink,
   isInvisiblySmallElement,
   MainMenu,
   restore,
@@ -111,6 +112,13 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     return false;
   });
 
+  const openLink = useStableCallback<Parameters<BoardCanvasProps['onLinkOpen']>, void>((element, event) => {
+    if (!element.link || !isElementLink(element.link)) return onLinkOpen(element, event);
+    // The canvas makes links to its own elements, but leaves it to the page to follow them.
+    event.preventDefault();
+    api.current?.scrollToContent(element.link, { animate: true });
+  });
+
   return (
     <div
       ref={wrapper}
@@ -125,7 +133,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
         initialData={initialData}
         excalidrawAPI={keepApi}
         onChange={report}
-        onLinkOpen={onLinkOpen}
+        onLinkOpen={openLink}
         onPaste={paste}
         onLibraryChange={storeLibrary}
         // The canvas also sets the language of the whole document.
