@@ -152,6 +152,7 @@ export class SidePanelStore {
     if (event.type === 'download-refused' && own && !surfaceTabs.find(({ id }) => id === tabId)?.agentControlled) {
       this.answerDownload(event.payload.url);
     }
+    if (event.type === 'new-window' && own) void this.openTab({ url: event.payload.url });
     if (event.type === 'print-refused' && own) showHudToast(i18n.t('halden.browser.printRefused'));
     if (event.type === 'file-saved' && own) showHudToast(i18n.t('halden.browser.fileSaved', event.payload));
     if (event.type === 'tab-session-bound') {

@@ -244,6 +244,28 @@ test.each([
   expect(page.loadUrl.mock.calls).toEqual(loaded ? [[popup]] : []);
 });
 
+test('a pop-up beside text that the user has typed leaves their page, also while an agent holds the tab', async () => {
+  const { manager, create, coordinator, runtimeId, events } = setUp();
+  const tabId = await create({ isAiTab: true, sessionId: 'a' });
+  const page = testView();
+  manager.registerSurfaceWebContents(tabId, page);
+  const popUp = () => page.tell('new-window', { url: 'https://a.test/terms' });
+  const opened = () => events().filter(({ type }) => type === 'new-window');
+  page.tell('text-entered');
+  popUp();
+  manager.markAgentTabActive(tabId);
+  coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
+  popUp();
+  expect(opened()).toHaveLength(2);
+  expect(opened()[0]).toMatchObject({ tabId, sessionId: 'a', payload: { url: 'https://a.test/terms' } });
+  expect(page.loadUrl).not.toHaveBeenCalled();
+
+  page.tell('did-navigate', { url: 'https://a.test/next' });
+  popUp();
+  expect(page.loadUrl).toHaveBeenCalledOnce();
+  expect(opened()).toHaveLength(2);
+});
+
 test.each([
   [640, 360, 0.5],
   [200, 100, 0.25],
