@@ -98,7 +98,10 @@ test('what a page opens in a new window beside typed text gets a tab in front of
   panel.emit('new-window', 't1', { url: 'https://a.test/ad' }, { sessionId: 'B' });
   panel.emit('new-window', 't1', { url: 'https://a.test/terms' });
   await vi.waitFor(() => expect(panel.ids()).toEqual(['browser:t1', 'browser:t2']));
-  expect(panel.state()).toMatchObject({ activePageId: 'browser:t2', surfaceTabs: [{}, { url: 'https://a.test/terms' }] });
+  expect(panel.state()).toMatchObject({
+    activePageId: 'browser:t2',
+    surfaceTabs: [{}, { url: 'https://a.test/terms' }],
+  });
 });
 
 test('a files page goes back through what it has shown, and shows the same after a visit to another page', async () => {

@@ -83,7 +83,8 @@ export function configureWebContents(
 ): Unsubscribe {
   return page.on('new-window', ({ url }) => {
     if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) return;
-    if (tab.hasUserText && (!tab.agentControlled || isUserActive())) return send(tab, 'new-window', { url: sentUrl(url) });
+    if (tab.hasUserText && (!tab.agentControlled || isUserActive()))
+      return send(tab, 'new-window', { url: sentUrl(url) });
     // A failure reaches the pages as "did-fail-load".
     page.loadUrl(url).catch(() => undefined);
   });
