@@ -5,7 +5,7 @@ import type { ZoomCommand } from './window-zoom.ts';
 
 export function applicationMenu(
   shell: Pick<DesktopShell, 'version' | 'versions' | 'dialogs' | 'windows'>,
-  mainWindow: Pick<MainWindow, 'current' | 'createMainWindow' | 'zoom'>,
+  mainWindow: Pick<MainWindow, 'current' | 'startNewChat' | 'zoom'>,
   closePolicy: Pick<ClosePolicy, 'quitWithConfirmation' | 'afterUnsavedInput'>,
   /** Absent where the program does not update itself. */
   checkForUpdates?: () => void,
@@ -40,7 +40,7 @@ export function applicationMenu(
           shortcut: 'CmdOrCtrl+N',
           // The pages start over, which ends the pages of all browser tabs.
           yieldsToViews: 'focused',
-          action: () => closePolicy.afterUnsavedInput(() => void startOver(mainWindow)),
+          action: () => closePolicy.afterUnsavedInput(() => void mainWindow.startNewChat()),
         },
         separator,
         { label: '关闭窗口', action: () => shell.windows.focused()?.close() },
@@ -110,10 +110,4 @@ async function showAbout({ version, versions, dialogs }: Pick<DesktopShell, 'ver
     detail: [`版本: v${version}`, ...components].join('\n'),
     buttons: ['确定'],
   });
-}
-
-/** The pages begin anew, with an empty conversation. */
-async function startOver(mainWindow: Pick<MainWindow, 'current' | 'createMainWindow'>) {
-  if (mainWindow.current) await mainWindow.current.page.loadDocument();
-  else mainWindow.createMainWindow();
 }

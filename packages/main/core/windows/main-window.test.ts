@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopShell, Display, WindowOptions } from '@velmor/desktop-shell';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { hostLogger } from '../base/host-logger.ts';
 import { testFolder } from '../testing/test-folder.ts';
 import { TestWindow } from '../testing/test-window.ts';
@@ -102,4 +102,18 @@ test('a creation listener gets the current window and every later one', () => {
   mainWindow.onCreated((window) => seen.push(window));
   mainWindow.createMainWindow();
   expect(opened.map(({ window }) => seen.indexOf(window))).toEqual([0, 1]);
+});
+
+test('a new chat loads the pages anew, and keeps them while a web page in them holds text of the user', async () => {
+  const { mainWindow, opened, messages } = setUp();
+  let typed = true;
+  mainWindow.addTypedTextSource(() => typed);
+  await mainWindow.startNewChat();
+  const window = opened[0]?.window as TestWindow;
+  const load = vi.spyOn(window.page, 'loadDocument');
+  await mainWindow.startNewChat();
+  expect([load.mock.calls.length, messages.at(-1)]).toEqual([0, ['window:newChat', undefined]]);
+  typed = false;
+  await mainWindow.startNewChat();
+  expect(load).toHaveBeenCalledOnce();
 });

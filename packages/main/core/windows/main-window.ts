@@ -25,6 +25,7 @@ export interface MainWindowNeeds {
 export class MainWindow {
   private window: ShellWindow | null = null;
   private readonly creationListeners: ((window: ShellWindow) => void)[] = [];
+  private readonly typedTextSources: (() => boolean)[] = [];
 
   constructor(private readonly needs: MainWindowNeeds) {}
 
@@ -36,6 +37,19 @@ export class MainWindow {
   onCreated(listener: (window: ShellWindow) => void): void {
     this.creationListeners.push(listener);
     if (this.current) listener(this.current);
+  }
+
+  /** The source says whether the user has typed into a web page that ends when the window's page is loaded anew. */
+  addTypedTextSource(source: () => boolean): void {
+    this.typedTextSources.push(source);
+  }
+
+  /** Loads the pages anew, so that they begin with an empty conversation. Beside typed text, they only open one. */
+  async startNewChat(): Promise<void> {
+    if (!this.current) this.createMainWindow();
+    else if (this.typedTextSources.some((holdsText) => holdsText())) {
+      this.needs.pages.sendToMainWindow('window:newChat', undefined);
+    } else await this.current.page.loadDocument();
   }
 
   createMainWindow(): ShellWindow {
