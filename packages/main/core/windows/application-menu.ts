@@ -40,7 +40,7 @@ export function applicationMenu(
           shortcut: 'CmdOrCtrl+N',
           // The pages start over, which ends the pages of all browser tabs.
           yieldsToViews: 'focused',
-          action: () => closePolicy.afterUnsavedInput(() => void mainWindow.startNewChat()),
+          action: () => mainWindow.startNewChat(),
         },
         separator,
         { label: '关闭窗口', action: () => shell.windows.focused()?.close() },

@@ -38,6 +38,7 @@ function setUp(displays = [laptop]) {
         event.preventDefault();
         window.hide();
       },
+      afterUnsavedInput: (next) => next(),
     },
     isQuitting: () => false,
     recordLifecycle: () => {},
@@ -104,16 +105,16 @@ test('a creation listener gets the current window and every later one', () => {
   expect(opened.map(({ window }) => seen.indexOf(window))).toEqual([0, 1]);
 });
 
-test('a new chat loads the pages anew, and keeps them while a web page in them holds text of the user', async () => {
+test('a new chat loads the pages anew, and keeps them while a web page in them holds text of the user', () => {
   const { mainWindow, opened, messages } = setUp();
   let typed = true;
   mainWindow.addTypedTextSource(() => typed);
-  await mainWindow.startNewChat();
+  mainWindow.startNewChat();
   const window = opened[0]?.window as TestWindow;
   const load = vi.spyOn(window.page, 'loadDocument');
-  await mainWindow.startNewChat();
+  mainWindow.startNewChat();
   expect([load.mock.calls.length, messages.at(-1)]).toEqual([0, ['window:newChat', undefined]]);
   typed = false;
-  await mainWindow.startNewChat();
+  mainWindow.startNewChat();
   expect(load).toHaveBeenCalledOnce();
 });

@@ -16,7 +16,7 @@ export interface MainWindowNeeds {
   settings: Pick<AppSettings, 'loadInterfaceZoomFactor' | 'saveInterfaceZoomFactor'>;
   pages: Pick<PageAddressing, 'sendToMainWindow'>;
   log: Logger;
-  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose'>;
+  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose' | 'afterUnsavedInput'>;
   isQuitting(): boolean;
   recordLifecycle(text: string): void;
 }
@@ -45,11 +45,13 @@ export class MainWindow {
   }
 
   /** Loads the pages anew, so that they begin with an empty conversation. Beside typed text, they only open one. */
-  async startNewChat(): Promise<void> {
-    if (!this.current) this.createMainWindow();
-    else if (this.typedTextSources.some((holdsText) => holdsText())) {
-      this.needs.pages.sendToMainWindow('window:newChat', undefined);
-    } else await this.current.page.loadDocument();
+  startNewChat(): void {
+    const { pages, closePolicy } = this.needs;
+    const window = this.current;
+    if (!window) this.createMainWindow();
+    else if (this.typedTextSources.some((holdsText) => holdsText()))
+      pages.sendToMainWindow('window:newChat', undefined);
+    else closePolicy.afterUnsavedInput(() => void window.page.loadDocument());
   }
 
   createMainWindow(): ShellWindow {
