@@ -5,8 +5,8 @@ import type { ZoomCommand } from './window-zoom.ts';
 
 export function applicationMenu(
   shell: Pick<DesktopShell, 'version' | 'versions' | 'dialogs' | 'windows'>,
-  mainWindow: Pick<MainWindow, 'current' | 'startNewChat' | 'zoom'>,
-  closePolicy: Pick<ClosePolicy, 'quitWithConfirmation' | 'afterUnsavedInput'>,
+  mainWindow: Pick<MainWindow, 'current' | 'startNewChat' | 'reload' | 'zoom'>,
+  closePolicy: Pick<ClosePolicy, 'quitWithConfirmation'>,
   /** Absent where the program does not update itself. */
   checkForUpdates?: () => void,
 ): MenuEntry[] {
@@ -80,9 +80,8 @@ export function applicationMenu(
           yieldsToViews: 'shown',
           action: () => {
             const window = shell.windows.focused();
-            const reload = () => void window?.page.reload();
-            if (window === mainWindow.current) closePolicy.afterUnsavedInput(reload);
-            else reload();
+            if (window === mainWindow.current) mainWindow.reload();
+            else void window?.page.reload();
           },
         },
       ],

@@ -38,7 +38,7 @@ function setUp(displays = [laptop]) {
         event.preventDefault();
         window.hide();
       },
-      afterUnsavedInput: (next) => next(),
+      afterUnsavedInput: (next, isMoreUnsaved) => isMoreUnsaved || next(),
     },
     isQuitting: () => false,
     recordLifecycle: () => {},
@@ -105,16 +105,19 @@ test('a creation listener gets the current window and every later one', () => {
   expect(opened.map(({ window }) => seen.indexOf(window))).toEqual([0, 1]);
 });
 
-test('a new chat loads the pages anew, and keeps them while a web page in them holds text of the user', () => {
+test('a new chat and a reload load the pages anew, but not unasked while a web page in them holds text of the user', () => {
   const { mainWindow, opened, messages } = setUp();
   let typed = true;
   mainWindow.addTypedTextSource(() => typed);
   mainWindow.startNewChat();
   const window = opened[0]?.window as TestWindow;
-  const load = vi.spyOn(window.page, 'loadDocument');
+  const [load, reload] = [vi.spyOn(window.page, 'loadDocument'), vi.spyOn(window.page, 'reload')];
   mainWindow.startNewChat();
+  mainWindow.reload();
   expect([load.mock.calls.length, messages.at(-1)]).toEqual([0, ['window:newChat', undefined]]);
+  expect(reload).not.toHaveBeenCalled();
   typed = false;
   mainWindow.startNewChat();
-  expect(load).toHaveBeenCalledOnce();
+  mainWindow.reload();
+  expect([load.mock.calls.length, reload.mock.calls.length]).toEqual([1, 1]);
 });

@@ -49,9 +49,12 @@ export class MainWindow {
     const { pages, closePolicy } = this.needs;
     const window = this.current;
     if (!window) this.createMainWindow();
-    else if (this.typedTextSources.some((holdsText) => holdsText()))
-      pages.sendToMainWindow('window:newChat', undefined);
+    else if (this.holdsTypedText()) pages.sendToMainWindow('window:newChat', undefined);
     else closePolicy.afterUnsavedInput(() => void window.page.loadDocument());
+  }
+
+  reload(): void {
+    this.needs.closePolicy.afterUnsavedInput(() => void this.current?.page.reload(), this.holdsTypedText());
   }
 
   createMainWindow(): ShellWindow {
@@ -107,6 +110,10 @@ export class MainWindow {
 
   zoom(command: ZoomCommand): void {
     stepZoom(this.current, command, (step) => this.needs.settings.saveInterfaceZoomFactor(step));
+  }
+
+  private holdsTypedText(): boolean {
+    return this.typedTextSources.some((holdsText) => holdsText());
   }
 }
 
