@@ -124,9 +124,9 @@ test('a text is not replaced as a whole before the session has read it as it is 
   ]);
 });
 
-test('write replaces a long file only after all of its pages were read, in any order', async () => {
+test('write replaces a long file only after all of it was read, in any order', async () => {
   const text = Array.from({ length: 30 }, (_, index) => `product ${index + 1}\n`).join('');
-  const agent = await startAgent({ files: { list: text } });
+  const agent = await startAgent({ files: { list: text, minified: 'x'.repeat(5000) } });
   const refusal = expect.stringContaining('have not read all of its current text');
 
   await agent.results(read('list', { limit: 10 }));
@@ -137,6 +137,9 @@ test('write replaces a long file only after all of its pages were read, in any o
 
   await agent.results(read('list', { offset: 11, limit: 10 }));
   expect(await agent.results(write('list', 'product 1'))).toEqual([expect.stringContaining('Replaced')]);
+
+  await agent.results(read('minified'));
+  expect(await agent.results(write('minified', 'x'))).toEqual([refusal]);
 });
 
 test('a patch asks once for each file, and changes all of them or none', async () => {

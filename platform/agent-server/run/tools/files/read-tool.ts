@@ -60,15 +60,15 @@ function readImage(scope: RunScope, place: Place): ToolResult {
 
 interface Page {
   text: string;
-  /** The line to go on with, infinite at the end of the file. */
+  /** The first line that is not shown, or only in part; infinite when there is none up to the end of the file. */
   next: number;
 }
 
-/** The rest of an overlong line cannot be read, so that the line counts as read. */
 async function readPage(place: Place, first: number, limit: number, signal: AbortSignal): Promise<Page> {
   const page: string[] = [];
   let number = 0;
   let bytes = 0;
+  let next = Number.POSITIVE_INFINITY;
   for await (const line of linesOf(place, signal)) {
     number += 1;
     if (number < first) continue;
@@ -76,11 +76,12 @@ async function readPage(place: Place, first: number, limit: number, signal: Abor
     const shown = `${number}\t${cutEnd(line, MAX_LINE_CHARACTERS)}${note}`;
     bytes += Buffer.byteLength(shown) + 1;
     if (page.length >= limit || bytes > MAX_PAGE_BYTES) {
-      return { text: `${page.join('\n')}\n\n[The file goes on. Read on with offset ${number}.]`, next: number };
+      const text = `${page.join('\n')}\n\n[The file goes on. Read on with offset ${number}.]`;
+      return { text, next: Math.min(next, number) };
     }
+    if (note) next = Math.min(next, number);
     page.push(shown);
   }
-  const next = Number.POSITIVE_INFINITY;
   if (number === 0) return { text: '[The file is empty.]', next };
   if (page.length === 0) throw new Error(`${place.path} has only ${number} lines`);
   return { text: page.join('\n'), next };

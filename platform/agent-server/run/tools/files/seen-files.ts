@@ -3,7 +3,7 @@ import { statSync } from 'node:fs';
 /** The oldest entries are forgotten, and such a file has to be read again. */
 const MAX_ENTRIES = 5000;
 
-/** Lines that were read, counted from 1. `next` is the first line after them, infinite at the end of the file. */
+/** Lines that were read completely, counted from 1. `next` is the first one after them, infinite at the end of the file. */
 export interface ReadLines {
   first: number;
   next: number;
