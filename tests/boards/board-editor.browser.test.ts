@@ -11,6 +11,8 @@ import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts
 import { BoardView } from './testing/board-view.ts';
 
 const [BLUE, GREEN, RED] = ['#a5d8ff', '#b2f2bb', '#ffc9c9'];
+/** Longer than the time that other services get to stop. */
+const BUSY_MS = 6000;
 const NAME = `-计划 #1 100%25 "it's".vboard`;
 
 const tool = (name: string, input: object) => ({ call: `velmor-board_${name}`, input: { path: NAME, ...input } });
@@ -252,12 +254,14 @@ it('keeps one shape library for all boards, and draws a pasted diagram apart fro
   site.close();
 });
 
-it('stores a stroke that is still being drawn when the program is quit', async () => {
-  const { program, board, path } = await userWithBoard();
+it('stores a stroke that is still being drawn when the program is quit, also when the page is busy for long', async () => {
+  const { page, program, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
   await board.beginStroke();
-  await program.send('window:close');
+  // A board with many pictures keeps the page as busy.
+  await page.evaluate(`hostBridge.sendToHost({ action: 'window:close' });
+    for (const end = Date.now() + ${BUSY_MS}; Date.now() < end; );`);
   expect(await program.host.ended).toBe(0);
   expect(strokesOf(path)).toHaveLength(1);
 });
@@ -334,20 +338,32 @@ it('says why a damaged board cannot be opened, and lets a hostile one run and fe
     [],
   ]);
 
-  // Neither does one that is pasted, and a dropped scene file does not replace the drawing.
+  // Neither does one that is pasted. A dropped scene does not replace the drawing, and a picture that contains one is
+  // added as a picture.
   const pasted = element('iframe', 0, { customData: { generationData: { status: 'done', html } } });
-  const scene = { type: 'excalidraw', version: 2, elements: [element('ellipse', 0, {})] };
+  const scene = JSON.stringify({ type: 'excalidraw', version: 2, elements: [element('ellipse', 0, {})] });
+  const payload = `payload-type:application/vnd.excalidraw+json --><!-- payload-start -->${btoa(scene)}<!-- payload-end`;
+  const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><!-- ${payload} --></svg>`;
+  const drop = (content: string, name: string, type: string) => `{
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([${JSON.stringify(content)}], '${name}', { type: '${type}' }));
+    const canvas = document.querySelector('canvas.interactive');
+    const { x, y } = canvas.getBoundingClientRect();
+    canvas.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, clientX: x + 200, clientY: y + 300 }));
+  }`;
   await board.canvas.click({ force: true, position: { x: 200, y: 200 } });
+  await page.evaluate(drop(scene, 'other.excalidraw', ''));
   await page.evaluate(`{
-    const [dataTransfer, clipboardData] = [new DataTransfer(), new DataTransfer()];
-    dataTransfer.items.add(new File([JSON.stringify(${JSON.stringify(scene)})], 'other.excalidraw'));
-    document.querySelector('canvas.interactive').dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
+    const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', JSON.stringify(${JSON.stringify({ type: 'excalidraw/clipboard', elements: [pasted] })}));
     document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
   }`);
   await until('the pasted element', () => read(inWorkspace('hostile.vboard')).revision > 1);
-  const types = elementsOf(inWorkspace('hostile.vboard')).map(({ type }) => type);
-  expect(types).toEqual(['rectangle', 'image', 'embeddable', 'embeddable', 'embeddable']);
+  const types = () => elementsOf(inWorkspace('hostile.vboard')).map(({ type }) => type);
+  const all = ['rectangle', 'image', 'embeddable', 'embeddable', 'embeddable'];
+  expect(types()).toEqual(all);
+  await page.evaluate(drop(picture, 'other.svg', 'image/svg+xml'));
+  await expect.poll(types).toEqual([...all, 'image']);
   expect(await board.editor.locator('iframe').count()).toBe(0);
 
   Object.assign(hostile.canvas.document, { elements: [element('arrow', 0, { points: [null, null] })] });

@@ -22,6 +22,9 @@ import { DEFAULT_RUNTIME_ID } from './tabs/runtime-id.ts';
 import { BrowserRuntimeRegistry } from './tabs/runtime-registry.ts';
 import { WebviewSurface } from './tabs/web-view-surface.ts';
 
+/** A board with many photos has tens of megabytes, and a save that is running has to end before the last one starts. */
+const BOARD_SAVE_LIMIT_MS = 30_000;
+
 /** Builds the built-in browser and the board service. No browser process starts before the first tab. */
 export function registerBrowser(core: CoreServices, config: AgentConfigServices, server: AgentServerServices): void {
   const { shell, actions, cleanup, mainWindow, pages, log } = core;
@@ -60,7 +63,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   server.events.activityStore.on('session-deleted', ({ sessionId }) => {
     for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.closeTabsOf(sessionId);
   });
-  cleanup.addServiceStop('unsavedBoards.saveAll', () => unsavedBoards.saveAll());
+  cleanup.addServiceStop('unsavedBoards.saveAll', () => unsavedBoards.saveAll(), BOARD_SAVE_LIMIT_MS);
   cleanup.addServiceStop('browserAutomationGateway.stop', () => browserAutomationGateway.stop());
   cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());
   cleanup.addStep('destroying-views', 'browserViewManager.destroyAllTabs', () => browserViewManager.destroyAllTabs());

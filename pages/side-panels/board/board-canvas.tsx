@@ -116,7 +116,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       ref={wrapper}
       className="board-canvas unzoomed-content @container isolate h-full"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
-      onDropCapture={acceptOnlyPictures}
+      onDropCapture={pasteDroppedPicture}
       onPointerMoveCapture={followPointer}
       onKeyDownCapture={followShift}
       onKeyUpCapture={followShift}
@@ -163,12 +163,23 @@ function pngScale(width: number, height: number): number {
   return Math.min(PNG_SCALE, largest);
 }
 
-/** The canvas would replace the whole drawing with a dropped scene file, and the editor would save that. */
-function acceptOnlyPictures(event: DragEvent): void {
+/**
+ * The canvas would replace the whole drawing with a dropped scene file, and also with the scene that a PNG or SVG
+ * picture can contain. It never looks for one in a pasted picture.
+ */
+function pasteDroppedPicture(event: DragEvent<HTMLElement>): void {
   const [file] = event.dataTransfer.files;
-  if (!file || file.type.startsWith('image/')) return;
+  if (!file) return;
   event.preventDefault();
   event.stopPropagation();
+  if (!file.type.startsWith('image/')) return;
+  // The canvas pastes only while it has the focus, and at the last position of the pointer.
+  event.currentTarget.querySelector<HTMLElement>('.excalidraw-container')?.focus();
+  const { clientX, clientY } = event;
+  document.dispatchEvent(new PointerEvent('pointermove', { clientX, clientY }));
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(file);
+  document.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
 }
 
 /**

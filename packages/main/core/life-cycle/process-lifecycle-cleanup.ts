@@ -9,6 +9,10 @@ interface Step {
   run: () => unknown;
 }
 
+interface ServiceStop extends Step {
+  limitMs: number | undefined;
+}
+
 const SERVICE_STOP_LIMIT_MS = 5000;
 
 /**
@@ -16,7 +20,7 @@ const SERVICE_STOP_LIMIT_MS = 5000;
  * says here how it ends.
  */
 export class ProcessLifecycleCleanup {
-  private readonly serviceStops: Step[] = [];
+  private readonly serviceStops: ServiceStop[] = [];
   private readonly steps: Record<'closing-browser' | 'destroying-views', Step[]> = {
     'closing-browser': [],
     'destroying-views': [],
@@ -26,9 +30,9 @@ export class ProcessLifecycleCleanup {
 
   constructor(private readonly log: Logger) {}
 
-  /** Services stop side by side, each within its time limit. */
-  addServiceStop(name: string, stop: () => unknown): void {
-    this.serviceStops.push({ name, run: stop });
+  /** Services stop side by side, each within its time limit. `limitMs` is for one that needs more than the others. */
+  addServiceStop(name: string, stop: () => unknown, limitMs?: number): void {
+    this.serviceStops.push({ name, run: stop, limitMs });
   }
 
   /** These follow one after another in their stage, so they must be quick. */
@@ -65,7 +69,9 @@ export class ProcessLifecycleCleanup {
     this.log.info(`[ProcessLifecycle] cleanup started timeoutMs=${timeoutMs}`);
 
     onStage('stopping-services');
-    await Promise.all(this.serviceStops.map(({ name, run }) => runStepWithTimeout(this.log, name, run, timeoutMs)));
+    await Promise.all(
+      this.serviceStops.map(({ name, run, limitMs = timeoutMs }) => runStepWithTimeout(this.log, name, run, limitMs)),
+    );
 
     for (const stage of ['closing-browser', 'destroying-views'] as const) {
       onStage(stage);

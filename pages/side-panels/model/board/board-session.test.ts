@@ -192,6 +192,20 @@ test('a stroke drawn while the copy is written is not thrown away, and leaving k
   expect(toasts()).toEqual(['本地修改已保存在恢复副本：/work/copy.vboard']);
 });
 
+test('a reload during a save writes a copy of the edits that the save does not contain', async () => {
+  const { session, disk, handlers, draw } = await openTestBoard();
+  handlers['board:write'] = lateAnswer().handler;
+  draw('a');
+  await pass(800);
+  void session.saveBeforeUnload();
+  await pass(0);
+  expect(disk.snapshots).toEqual([]);
+  draw('b');
+  void session.saveBeforeUnload();
+  await pass(0);
+  expect(disk.snapshots).toEqual([['a', 'b']]);
+});
+
 test('the end of the program waits until the last edits are stored, or are in a copy', async () => {
   const { disk, host, draw } = await openTestBoard();
   const waits = () => host.got('board:setUnsaved').map((params) => fieldsOf(params).unsaved);

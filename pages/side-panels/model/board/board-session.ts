@@ -61,6 +61,8 @@ export class BoardSession {
   /** As the canvas last reported them. It changes these objects when it finishes a picture. */
   private elements: CanvasContent['elements'] = [];
   private editGeneration = 0;
+  /** Of the content that the last save has sent. */
+  private sentGeneration = 0;
   private lastFingerprint = '';
   private applyingScene = false;
   private pendingExternalBoard: BoardDocument | null = null;
@@ -98,9 +100,13 @@ export class BoardSession {
     await this.saveOrKeepCopy();
   }
 
-  /** The page may be gone before any answer arrives, so edits whose save is likely to fail go straight to a copy. */
+  /**
+   * The page may be gone before any answer arrives, so edits whose save is likely to fail go straight to a copy. So do
+   * those made during a running save, because the next one can only start after its answer.
+   */
   async saveBeforeUnload(): Promise<void> {
-    await (this.lastSaveFailed || this.pendingExternalBoard ? this.keepCopy() : this.saveBoard());
+    const isBehind = this.inflightSave !== null && this.sentGeneration !== this.editGeneration;
+    await (this.lastSaveFailed || this.pendingExternalBoard || isBehind ? this.keepCopy() : this.saveBoard());
   }
 
   setMessage(message: string | null): void {
@@ -229,12 +235,12 @@ export class BoardSession {
   }
 
   private async store(pendingBoard: BoardDocument): Promise<BoardDocument | null> {
-    const generation = this.editGeneration;
+    this.sentGeneration = this.editGeneration;
     this.view.setState({ status: 'saving' });
     try {
       const stored = await boardClient.write(this.path, pendingBoard);
       this.lastSaveFailed = false;
-      if (generation === this.editGeneration) {
+      if (this.sentGeneration === this.editGeneration) {
         this.markSaved(stored);
       } else {
         this.view.setState({ baseBoard: stored, status: 'dirty', message: null, inConflict: false });
