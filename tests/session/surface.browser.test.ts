@@ -90,7 +90,7 @@ it('never treats a key that was meant for the draft or for another page as an an
   expect(await view.main.getByRole('search').count()).toBe(0);
 });
 
-it('stops a run that waits for a permission, but not with the Escape that closes an empty list', async () => {
+it('stops a run that waits for a permission, but not with the Escape that closes an empty list or the search', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const { keyboard } = page;
   const asking = gate();
@@ -108,6 +108,12 @@ it('stops a run that waits for a permission, but not with the Escape that closes
     await keyboard.press('Escape');
     await view.main.getByRole('status').filter({ hasText: /文件/ }).waitFor({ state: 'detached' });
   }
+  // The user writes on while the search is open.
+  await keyboard.press('Control+f');
+  await keyboard.insertText('Look');
+  await view.editor.click();
+  await keyboard.press('Escape');
+  await view.main.getByRole('search').waitFor({ state: 'detached' });
   asking.open();
   const request = view.main.getByRole('region', { name: '权限请求' });
   await request.getByText('touch a').waitFor();

@@ -134,6 +134,41 @@ it('puts a half-written answer into the composer when the question has ended wit
   await expect.poll(() => text.content()).toBe('Neither, because');
 });
 
+it('adds the text of a rejected question below the draft, and leaves focus and caret to the user', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const { keyboard } = page;
+  const composer = await ComposerView.of(page);
+  const question = view.main.getByRole('region', { name: 'Agent 提问' });
+  const ask = { call: 'question', input: { questions: [{ question: 'Which?', options: [{ label: 'First' }] }] } };
+  const [first, second] = [gate(), gate()];
+  const reject = async (answer: string) => {
+    await question.getByRole('textbox').fill(answer);
+    await keyboard.press('Escape');
+    await question.waitFor({ state: 'detached' });
+  };
+
+  model.reply([ask], () => first.wait().then(() => 'Done.'));
+  await view.start('Ask me');
+  await reject('Neither');
+  await view.editor.click();
+  await keyboard.type('Next');
+  first.open();
+  await expect.poll(() => composer.content()).toBe('Next\nNeither');
+  await keyboard.type(' step');
+  expect(await composer.content()).toBe('Next step\nNeither');
+
+  model.reply([ask], () => second.wait().then(() => 'Done again.'));
+  await keyboard.press('Control+a');
+  await view.send('Ask again');
+  await reject('Both');
+  await keyboard.press('Control+f');
+  await keyboard.type('Do');
+  second.open();
+  await expect.poll(() => composer.content()).toBe('Both');
+  await keyboard.type('ne');
+  expect(await view.main.getByRole('search').getByRole('textbox').inputValue()).toBe('Done');
+});
+
 it('leaves what is typed right after the first prompt of a task in the field of its session', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const composer = await ComposerView.of(page);

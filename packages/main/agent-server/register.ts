@@ -63,6 +63,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     service,
     workspaces,
     configuration,
+    recovery,
     notifyListLost: notifyDatabaseSetAside,
     log,
   });

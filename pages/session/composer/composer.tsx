@@ -114,7 +114,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
       addLines(take) {
         const text = editor.current && take();
         if (!text) return;
-        editor.current?.insertText(editor.current.getText().trim() ? `\n${text}` : text);
+        editor.current?.addLines(text);
         drafts.storeNow();
       },
     }),

@@ -94,6 +94,18 @@ export class EditorField {
     this.replace({ start: 0, end: this.outline.length }, ...content);
   }
 
+  /** One undo step: adds lines at the end. Neither the focus nor the caret in a draft moves. */
+  addLines(text: string): void {
+    this.recordStep();
+    const isEmpty = this.outline.trim() === '';
+    const { start, end } = this.end;
+    rangeBetween(this.root, start, end).insertNode(new Text(isEmpty ? text : `\n${text}`));
+    repairAroundChips(this.root);
+    if (isEmpty) this.saved = null;
+    if (isEmpty && document.activeElement === this.root) this.select(this.end);
+    this.onChange();
+  }
+
   /** Puts content that was stored earlier into the empty field. The focus does not change. */
   fill(stored: unknown[]): void {
     this.root.replaceChildren();

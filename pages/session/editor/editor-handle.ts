@@ -18,6 +18,8 @@ export interface MentionEditorHandle {
   getText(): string;
   /** At the caret, as if it had been typed. */
   insertText(text: string): void;
+  /** Below the draft. The user may be writing, also elsewhere. */
+  addLines(text: string): void;
   insertFilePaths(paths: readonly string[], point?: Point): void;
   insertDirectoryPaths(paths: readonly string[], point?: Point): void;
   /** Resolves to the number of files that became chips. `onTooLarge` gets the message for a file that is too large. */
@@ -76,6 +78,7 @@ export function createEditorHandle(
       current.focus();
       current.replace(current.selection, text);
     },
+    addLines: (text) => field.addLines(text),
     insertFilePaths(paths, point) {
       const blocks = paths.map((path) => blockOfPath(path, 'file'));
       insertBlocks(blocks, point);

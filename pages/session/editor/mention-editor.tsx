@@ -16,6 +16,7 @@ import { isComposing } from '../../shell/base/composition.ts';
 import { pathBaseName, resolveAgainstBase } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { hasOpenLayer } from '../../shell/kit/escape.ts';
 import type { SlashCommand } from '../model/prompt/suggestions.ts';
 import { skipCaretStop } from './chip-caret.ts';
 import { createMentionChip } from './chips.ts';
@@ -201,7 +202,8 @@ export function MentionEditor(props: MentionEditorProps) {
     if (key === 'Escape' && (commandQuery !== null || fileQuery !== null)) return closeLists;
     // A key that is held must not also send the draft that comes back after a prompt.
     if (key === 'Enter' && !shiftKey) return () => repeat || props.onSubmit();
-    if (key === 'Escape') return props.onAbort;
+    // An open layer, such as the search bar, closes before Escape stops the run.
+    if (key === 'Escape') return hasOpenLayer() ? undefined : props.onAbort;
     return undefined;
   }
 

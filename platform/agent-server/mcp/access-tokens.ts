@@ -50,6 +50,16 @@ export class AccessTokens {
     return hasExpired(credential) ? this.refreshed(name, id, credential) : credential.access;
   }
 
+  /** The id of the user's present sign-in. It stays the same when the tokens are refreshed. */
+  signInFor(name: string, url: string): string | undefined {
+    try {
+      return this.find(name, url)?.id;
+    } catch {
+      // The database is busy, or the address is invalid. Neither must stop the folder's other servers.
+      return undefined;
+    }
+  }
+
   /**
    * The token to use after the server has refused one that had not expired: some providers end them early. Nothing when
    * the refused one was such a replacement itself and has never served, because then the refusal has another reason.

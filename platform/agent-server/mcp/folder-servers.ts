@@ -20,7 +20,7 @@ interface Place {
   isQueued: boolean;
   /** Resolves when the attempt has ended, or when waiting for it is no longer useful. */
   waited: Promise<void>;
-  /** For a new or changed entry, until a sync has taken notice: resolves when it is connected or has failed. */
+  /** For a new or changed entry, or a new sign-in, until a sync has taken notice: resolves when it is connected or has failed. */
   change?: Promise<void>;
 }
 
@@ -52,7 +52,7 @@ export class FolderServers {
     for (const { entry } of unwanted) this.places.delete(entry.name);
     for (const entry of entries) {
       const connection = this.get(entry.name);
-      if (!connection || !isDeepStrictEqual(connection.entry, entry)) {
+      if (!connection || !isDeepStrictEqual(connection.entry, entry) || connection.isSignedInAgain) {
         const place = this.enqueue(entry, connector);
         // In a folder that was not in use, everything is new: one server that hangs would hold up the others.
         place.change = this.isNew ? place.waited : place.connection.settled;

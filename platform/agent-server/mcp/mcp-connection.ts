@@ -66,6 +66,7 @@ export class McpConnection {
   private timeout = REQUEST_TIMEOUT_MS;
   /** The access token of the user's sign-in, when the server got one. */
   private token: string | undefined;
+  private signIn: string | undefined;
   /** The server turns new calls away, but may still answer those that it has taken before. */
   private isStale = false;
 
@@ -107,6 +108,14 @@ export class McpConnection {
       this.runningCalls -= 1;
       if (this.isStale && this.runningCalls === 0) void this.hangUp();
     }
+  }
+
+  /** The user has signed in anew since a sign-out has closed the connection, or the server has refused it. */
+  get isSignedInAgain(): boolean {
+    const { name, config } = this.entry;
+    if (config.type !== 'remote' || !['closed', 'needs_auth'].includes(this.state.is)) return false;
+    const signIn = this.needs.tokens.signInFor(name, String(config.url));
+    return signIn !== undefined && signIn !== this.signIn;
   }
 
   /** For a connected server. When it does not answer, the list stays as it was. */
@@ -163,10 +172,11 @@ export class McpConnection {
 
   private async openRemote({ url, headers: written, oauth }: McpSettings & { type: 'remote' }): Promise<void> {
     const { variables, tokens } = this.needs;
+    const { name } = this.entry;
+    this.signIn = tokens.signInFor(name, url);
     const headers = new Headers(variables.resolveAll(written));
     if (oauth === false || headers.has('Authorization')) return this.reach(url, headers);
 
-    const { name } = this.entry;
     const reachWith = (token: string | undefined) => {
       this.token = token;
       if (token) headers.set('Authorization', `Bearer ${variables.handOut(token)}`);

@@ -34,8 +34,11 @@ export interface McpServers {
    */
   keepForRun(folder: WorkFolder): () => void;
 
-  /** Connects what may be connected on its own and lists its tools. A server that fails is left out. */
-  tools(folder: WorkFolder, signal: AbortSignal): Promise<McpTool[]>;
+  /**
+   * Connects what may be connected on its own and lists its tools. A server that fails is left out.
+   * @param patienceMs How long to wait for a server that starts slowly. Without it, such a server is soon left out too.
+   */
+  tools(folder: WorkFolder, signal: AbortSignal, patienceMs?: number): Promise<McpTool[]>;
 
   /** Rejects with the server's own message when the call fails, and with the signal's reason when it is aborted. */
   call(folder: WorkFolder, tool: McpTool, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult>;

@@ -292,11 +292,11 @@ describe('a local server', () => {
 });
 
 describe('a remote server', () => {
-  function signIn(value: object) {
+  function signIn(value: object): string {
     const url = `${remote.origin}/mcp`;
     const metadata = { serverUrl: url, issuer: remote.origin, client: { client_id: 'velmor' } };
     const credential = { integrationID: mcpIntegrationId('far', url), label: 'far', activate: true };
-    new CredentialStore(variables).add({ ...credential, value: { type: 'oauth', metadata, ...value } });
+    return new CredentialStore(variables).add({ ...credential, value: { type: 'oauth', metadata, ...value } });
   }
 
   test.each(['/mcp', '/sse'])('at %s gets the account token when it is the app’s own', async (path) => {
@@ -314,12 +314,30 @@ describe('a remote server', () => {
     configure({ far: remote.entry('/mcp') });
     remote.wantedToken = 'the-right-token';
     signIn({ access: 'the-wrong-token' });
-    expect(await mcp.states(folder)).toMatchObject([
-      { status: 'needs_auth', statusError: expect.stringContaining('Bearer [secret]') },
-    ]);
+    const refused = { status: 'needs_auth', statusError: expect.stringContaining('Bearer [secret]') };
+    for (const where of [folder, worktree]) expect(await mcp.states(where)).toMatchObject([refused]);
     signIn({ access: 'the-right-token' });
     await mcp.sync(folder);
     expect(await mcp.states(folder)).toMatchObject([{ status: 'connected' }]);
+    // Nobody announces the sign-in in the other folders.
+    expect((await call('far_whoami', worktree)).text).toBe('Bearer the-right-token');
+  });
+
+  test('stays disconnected after a sign-out, and is back in every project after the next sign-in', async () => {
+    configure({ far: remote.entry('/mcp') });
+    const other = { workspace: join(root, 'other'), run: join(root, 'other') };
+    mkdirSync(other.run);
+    const first = signIn({ access: 'first-account' });
+    for (const project of [folder, other])
+      expect((await call('far_whoami', project)).text).toBe('Bearer first-account');
+
+    new CredentialStore(variables).remove(mcpIntegrationId('far', `${remote.origin}/mcp`), first);
+    for (const project of [folder, other]) await mcp.disconnect(project, 'far');
+    expect(await mcp.tools(other, new AbortController().signal)).toEqual([]);
+
+    signIn({ access: 'second-account' });
+    expect(await mcp.connect(folder, 'far')).toBe(true);
+    expect((await call('far_whoami', other)).text).toBe('Bearer second-account');
   });
 
   test.each([

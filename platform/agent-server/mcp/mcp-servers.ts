@@ -73,10 +73,11 @@ class ServersOfAllFolders implements McpServers {
     };
   }
 
-  async tools(folder: WorkFolder, signal: AbortSignal): Promise<McpTool[]> {
+  async tools(folder: WorkFolder, signal: AbortSignal, patienceMs = 0): Promise<McpTool[]> {
     const { servers, entries } = await unlessAborted(signal, async () => {
       const inUse = await this.visit(folder);
       await inUse.servers.started();
+      await atMost(patienceMs, Promise.all(inUse.servers.connections.map(({ settled }) => settled)));
       return inUse;
     });
     // Providers refuse a name that comes twice. The first keeps it, and global entries come first.
@@ -109,7 +110,7 @@ class ServersOfAllFolders implements McpServers {
 
   async sync(folder: WorkFolder): Promise<void> {
     const { servers, connector } = await this.visit(folder);
-    // A sync is the only sign that the user may have signed in.
+    // Also without a new sign-in: the server may let the present one in by now.
     const signedIn = servers.connections
       .filter(({ state }) => state.is === 'needs_auth')
       .map(({ entry }) => servers.connect(entry, connector).settled);
@@ -132,7 +133,10 @@ class ServersOfAllFolders implements McpServers {
     return connection.state.is === 'connected';
   }
 
-  /** In the workspace's worktrees too: it follows a sign-out. The closed connection keeps its place, so none follows. */
+  /**
+   * In the workspace's worktrees too: it follows a sign-out. The closed connection keeps its place, so none follows
+   * before the next sign-in.
+   */
   async disconnect(folder: WorkFolder, name: string): Promise<void> {
     const affected = [...this.folders.values()].filter(({ servers }) => servers.workspace === folder.workspace);
     await Promise.all(affected.map(({ servers }) => servers.get(name)?.close()));

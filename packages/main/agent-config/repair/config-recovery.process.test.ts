@@ -58,8 +58,9 @@ test.each<[string, (start: AbortController) => unknown]>([
   const start = new AbortController();
   const usable = recovery.autoFixAndContinue(target, start);
   await asked;
+  expect(recovery.isRepairing(target.workspace)).toBe(true);
   end(start);
-  expect(await usable).toBe(false);
+  expect([await usable, recovery.isRepairing(target.workspace)]).toEqual([false, false]);
   expect([pages.broadcastToWindows.mock.calls.length, vi.getTimerCount()]).toEqual([1, 0]);
 });
 

@@ -40,6 +40,7 @@ export interface ConfigRecoveryNeeds {
 export class ConfigRecovery {
   private readonly globalFile: string;
   private turns: Promise<unknown> = Promise.resolve();
+  private workspaceInRepair: string | null = null;
   /** Increases with every repair, so that the next in line sees whether the one before has mended its file. */
   private repairs = 0;
   /** The version of each file whose repair the user has refused. */
@@ -77,13 +78,19 @@ export class ConfigRecovery {
   autoFixAndContinue(target: CheckTarget, options: FixOptions = {}): Promise<boolean> {
     const { repairs } = this;
     const result = this.turns.then(async () => {
-      const outcome = await this.autoFix(target, options);
+      this.workspaceInRepair = target.workspace;
+      const outcome = await this.autoFix(target, options).finally(() => (this.workspaceInRepair = null));
       if (outcome === 'repaired') this.repairs += 1;
       return outcome === 'repaired' || (outcome === 'healthy' && this.repairs !== repairs);
     });
     // The failure is the caller's; the next in line only waits for the end.
     this.turns = result.catch(() => {});
     return result;
+  }
+
+  /** Also while the user is asked how to repair the file, which must stay as it is until the answer. */
+  isRepairing(workspace: string): boolean {
+    return this.workspaceInRepair === workspace;
   }
 
   private async autoFix(target: CheckTarget, options: FixOptions): Promise<'healthy' | 'repaired' | 'unusable'> {

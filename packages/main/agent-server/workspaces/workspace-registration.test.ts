@@ -31,6 +31,7 @@ function setUp(known: string[] = [], home = testFolder()) {
       bringUpToDate: ({ name }) => void updated.push(name),
       writtenMode: (folder) => (folder.endsWith('open') ? 'allow' : null),
     },
+    recovery: { isRepairing: (folder) => folder.endsWith('broken') },
     notifyListLost: (copy) => void lost.push(readFileSync(copy, 'utf8')),
     log,
   });
@@ -68,6 +69,7 @@ it('runs the follow-up steps in order after the registration, past one that fail
       takeLostList: () => null,
     }),
     configuration: { bringUpToDate() {}, writtenMode: () => null },
+    recovery: { isRepairing: () => false },
     notifyListLost() {},
     log,
   });
@@ -103,6 +105,14 @@ it('gives a workspace that only the server knows its record back, unless the use
     ['lost', 'smart'],
   ]);
   expect([names().sort(), state.bootstrap().selectedId]).toEqual([['lost', 'new', 'open'], selectedId]);
+});
+
+it('leaves a configuration as it is while the user is asked how to repair it', async () => {
+  const { home, log, state, start, names, updated } = setUp();
+  for (const name of ['broken', 'sound']) state.createWorkspace(join(home, name), name);
+  start();
+  await until('the registration', () => log.text.includes('Workspace registration complete'));
+  expect([names(), updated]).toEqual([['broken', 'sound'], ['sound']]);
 });
 
 it('does not register a workspace that the user removes while others are registered', async () => {

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import type { ConfigRecovery } from '../../agent-config/repair/config-recovery.ts';
 import { isAway } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -19,6 +20,7 @@ export interface RegistrationNeeds {
   service: Pick<HaldenService, 'ensureWorkspacesFresh'>;
   workspaces: () => Pick<WorkspaceState, 'bootstrap' | 'getWorkspace' | 'takeUp' | 'takeLostList'>;
   configuration: Pick<WorkspaceConfiguration, 'bringUpToDate' | 'writtenMode'>;
+  recovery: Pick<ConfigRecovery, 'isRepairing'>;
   /** Called with the kept copy when the host's list was damaged and the server could not replace it. */
   notifyListLost(copy: string): void;
   log: Logger;
@@ -112,7 +114,7 @@ export class WorkspaceRegistration implements LifecycleListener {
   }
 
   private async registerAll(server: ServerAccess, signal: AbortSignal): Promise<void> {
-    const { workspaces, configuration, log } = this.needs;
+    const { workspaces, configuration, recovery, log } = this.needs;
     await sleep(HEAD_START_MS, null, { signal });
     for (const step of this.earlySteps) step().catch((error) => log.warn('[Halden] An early step failed:', error));
     await this.matchServerList(server).catch((error) => log.warn('[Halden] Failed to match the lists:', error));
@@ -126,8 +128,9 @@ export class WorkspaceRegistration implements LifecycleListener {
     const isListed = ({ id }: WorkspaceRecord) => workspaces().getWorkspace(id) !== undefined;
     for (const workspace of local.filter((each) => !away.includes(each))) {
       if (!isListed(workspace)) continue;
-      // Update the file first, so that the server never uses a configuration that came with the folder.
-      configuration.bringUpToDate(workspace);
+      // Update the file first, so that the server never uses a configuration that came with the folder. One in repair
+      // cannot be used, and the server restarts after the repair.
+      if (!recovery.isRepairing(workspace.path)) configuration.bringUpToDate(workspace);
       await this.registerWorkspaceWithService(server, workspace);
       await sleep(PAUSE_MS, null, { signal });
     }

@@ -190,3 +190,20 @@ test('the office set-up asks the host, and the tools that it connects are there 
     failure('Not\ntoday'),
   ]);
 });
+
+test('a scheduled run also gets the tools of an MCP server that starts too slowly for a user who waits', async () => {
+  const scheduled = await startAgent({ session: { source: 'cron' } });
+  const { server, provider } = scheduled;
+  const wait = `until [ -e '${scheduled.path('ready')}' ]; do sleep 0.05; done; exec "$@"`;
+  const slow = { type: 'local', command: ['sh', '-c', wait, 'sh', ...localEntry(scheduled.path('pids')).command] };
+  writeTestFile(server.globalFile, { ...provider.configuration(), mcp: { slow } });
+  provider.otherwise = ({ prompts: [task], tools }) => {
+    // The server starts only when the user's run has stopped waiting for it.
+    if (task === 'Now') scheduled.write('ready', '');
+    return `${task}: ${tools.includes('slow_look')}`;
+  };
+  await server.prompt((await server.createSession()).id, 'Now');
+  const { answers } = await scheduled.run('Every month');
+  expect(JSON.stringify(answers)).toContain('Every month: true');
+  expect(provider.calls[0]).toMatchObject({ prompts: ['Now'], tools: expect.not.arrayContaining(['slow_look']) });
+});
