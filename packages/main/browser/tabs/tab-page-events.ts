@@ -73,9 +73,13 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
 }
 
 /** A tab stays one view: what the page wants in a new window is loaded in its place. */
-export function configureWebContents(page: PageView): Unsubscribe {
+export function configureWebContents(tab: BrowserTabRecord, page: PageView, send: TabEventSender): Unsubscribe {
   return page.on('new-window', ({ url }) => {
-    if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) return;
+    if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) {
+      // Other sites open empty windows for advertisements too.
+      if (!tab.agentControlled && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
+      return;
+    }
     // A failure reaches the pages as "did-fail-load".
     page.loadUrl(url).catch(() => undefined);
   });
