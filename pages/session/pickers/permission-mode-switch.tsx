@@ -1,6 +1,8 @@
 import { App, Dropdown } from 'antd';
 import { Check, ChevronDown, KeyRound } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { getPermissionMode, updatePermissionMode } from '../../shell/host/workspace-host-client.ts';
@@ -12,7 +14,7 @@ import { CONTROL, moveFocusByArrows } from './picker-look.ts';
 const MODES: readonly OfferedMode[] = ['smart', 'allow'];
 
 /** The mode of each workspace as reported last. Each session mounts its own switch, which shows this until the host answers. */
-const reportedModes = new Map<string, OfferedMode>();
+const reportedModes = createStore<Record<string, OfferedMode>>(() => ({}));
 
 interface PermissionModeSwitchProps {
   /** The workspace in which the prompt will run, which need not be the selected one. */
@@ -130,11 +132,10 @@ function useWorkspaceMode(
   listedMode: string | null | undefined,
   onModeChange: PermissionModeSwitchProps['onModeChange'],
 ) {
-  const [modes, setModes] = useState<Record<string, OfferedMode>>(() => Object.fromEntries(reportedModes));
+  const reported = useStore(reportedModes, (modes) => modes[workspaceId ?? '']);
   function adopt(id: string, value: unknown) {
     const mode = normalizePermissionMode(value);
-    reportedModes.set(id, mode);
-    setModes((known) => ({ ...known, [id]: mode }));
+    reportedModes.setState({ [id]: mode });
     onModeChange?.(mode);
   }
   const onReported = useEffectEvent(adopt);
@@ -156,7 +157,7 @@ function useWorkspaceMode(
     };
   }, [workspaceId]);
 
-  return [modes[workspaceId ?? ''] ?? normalizePermissionMode(listedMode), adopt] as const;
+  return [reported ?? normalizePermissionMode(listedMode), adopt] as const;
 }
 
 /** The kit shows its popup one frame after it has mounted the content. */

@@ -10,9 +10,7 @@ afterEach(cleanup);
 
 const KEY = { id: 1, name: 'laptop', apiKey: 'sk-0123456789', createTime: '2026-12-27 20:51:42', disabled: false };
 
-it('does not call an account empty whose keys could not be loaded', async () => {
-  const replies = [failure(''), success({ records: [KEY] })];
-  installTestHost({ 'plexa:keys': () => replies.shift(), 'work:getApiKeyStatus': () => success(null) });
+function showPanel(): void {
   render(
     <KitProvider>
       <UserProvider>
@@ -20,6 +18,12 @@ it('does not call an account empty whose keys could not be loaded', async () => 
       </UserProvider>
     </KitProvider>,
   );
+}
+
+it('does not call an account empty whose keys could not be loaded', async () => {
+  const replies = [failure(''), success({ records: [KEY] })];
+  installTestHost({ 'plexa:keys': () => replies.shift(), 'work:getApiKeyStatus': () => success(null) });
+  showPanel();
 
   await screen.findByText('加载失败');
   expect([screen.queryByText('暂无数据'), screen.queryByText('0 个')]).toEqual([null, null]);
@@ -34,13 +38,7 @@ it('keeps a new key on the screen after a click beside its dialog', async () => 
     'plexa:create-key': () => success({ apiKey: 'sk-new' }),
     'work:getApiKeyStatus': () => success(null),
   });
-  render(
-    <KitProvider>
-      <UserProvider>
-        <PlexaKeysPanel embedded />
-      </UserProvider>
-    </KitProvider>,
-  );
+  showPanel();
   await userEvent.click(await screen.findByRole('button', { name: /创建 API key/ }));
   await userEvent.type(await screen.findByRole('textbox'), 'laptop{Enter}');
   await screen.findByText('sk-new');

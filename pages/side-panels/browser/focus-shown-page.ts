@@ -2,6 +2,7 @@
  * How long the page may take to be shown: the first tab waits for the panel's code, and a failed page for its next load.
  */
 const SHOW_TIMEOUT_MS = 5000;
+const LOOK_AGAIN_MS = 50;
 
 /**
  * Gives the keyboard to the page of the shown tab, as browsers do after their own controls were used. The next key for a
@@ -18,7 +19,7 @@ export async function focusPageAfter(change?: Promise<unknown>): Promise<void> {
     if ((focused !== used && focused !== document.body) || isWritingElsewhere()) return;
     const page = document.querySelector<HTMLElement>('page-view:not([inert])');
     page?.focus({ preventScroll: true });
-    if (document.activeElement !== page && performance.now() < deadline) requestAnimationFrame(tryToFocus);
+    if (document.activeElement !== page && performance.now() < deadline) setTimeout(tryToFocus, LOOK_AGAIN_MS);
   };
   requestAnimationFrame(tryToFocus);
 }

@@ -22,7 +22,8 @@ interface SessionRowProps {
   depth: number;
   /** Undefined for a session without children. */
   expanded: boolean | undefined;
-  tree: SessionTree;
+  /** Only for a folded row. It changes with every session of the list, and each change renders the row. */
+  tree: SessionTree | undefined;
   selected: boolean;
   /** Whether the workspace allows another pin. */
   canPin: boolean;
@@ -59,7 +60,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
       </RowButton>
       {selected && <SessionControls {...props} running={light === 'running'} />}
       {/* Opening the original hides its forks, also while one waits for the user. */}
-      {expanded === false && <AggregateLight sessions={forksBelow(session.id, tree)} className="mx-1.5" />}
+      {tree && <AggregateLight sessions={forksBelow(session.id, tree)} className="mx-1.5" />}
       {expanded !== undefined && (
         <IconButton
           size={24}

@@ -45,7 +45,9 @@ export function WorkspaceSessions(props: WorkspaceSessionsProps) {
   const rows = flattenSessionTree(topLevel, rootLimit, tree, expandedSessionIds, ancestorIds);
   const canPin = sessions.filter(({ pinned }) => pinned).length < MAX_PINNED_SESSIONS;
   const hidden = topLevel.slice(rootLimit).flatMap((root) => [root, ...forksBelow(root.id, tree)]);
+  const hasChildren = (id: string) => Boolean(tree.descendantCountBySessionId.get(id));
   const isExpanded = (id: string) => expandedSessionIds.has(id) || ancestorIds.has(id);
+  const isFolded = (id: string) => hasChildren(id) && !isExpanded(id);
 
   return (
     <>
@@ -64,8 +66,8 @@ export function WorkspaceSessions(props: WorkspaceSessionsProps) {
           workspaceId={workspaceId}
           session={session}
           depth={depth}
-          expanded={tree.descendantCountBySessionId.get(session.id) ? isExpanded(session.id) : undefined}
-          tree={tree}
+          expanded={hasChildren(session.id) ? isExpanded(session.id) : undefined}
+          tree={isFolded(session.id) ? tree : undefined}
           selected={session.id === selectedId}
           canPin={canPin}
           forking={session.id === forkingSessionId}

@@ -309,8 +309,8 @@ export class BrowserViewManager {
   }
 
   /**
-   * Call this before the agent replaces or closes the page. Fails once for each text that the user has typed into it: only the agent
-   * can tell an unfinished form from a name with which they have signed in.
+   * Call this before the agent replaces or closes the page. Fails once for each text that the user has typed into it:
+   * only the agent can tell an unfinished form from a name with which they have signed in.
    */
   assertUserTextKnown(tabId: string): void {
     const tab = this.tabs.get(tabId);

@@ -1,4 +1,4 @@
-import type { Dialogs, Preventable, ShellWindow } from '@velmor/desktop-shell';
+import type { Dialogs, MessageBoxOptions, Preventable, ShellWindow } from '@velmor/desktop-shell';
 import type { CloseBehavior } from '@velmor/shared/actions/window';
 
 /** The agent's work in one workspace folder, as far as leaving the program would touch it. */
@@ -46,15 +46,15 @@ const LEAVING = {
   update: { title: '重启并更新Velmor', verb: '重启', confirm: '继续重启' },
 };
 
+type Question = 'hide' | 'leave' | 'discard';
+
 /** Knows all work and all unsaved input that the end of the program would cut off, and asks before it happens. */
 export class ClosePolicy {
   /**
    * Whether the user has already agreed that the program stays in the background while a request waits for approval.
    */
   private backgroundAccepted = false;
-  private closeBoxOpen = false;
-  private quitBoxOpen = false;
-  private inputBoxOpen = false;
+  private readonly openQuestions = new Set<Question>();
   /** Whether a form of the main window holds text that is stored nowhere. */
   private unsavedInput = false;
   private readonly sources: (() => WorkCount)[] = [];
@@ -96,7 +96,7 @@ export class ClosePolicy {
 
   /** Asks only while work is under way. False also while the question is already open. */
   async confirmLeaving(by: keyof typeof LEAVING): Promise<boolean> {
-    if (this.quitBoxOpen) return false;
+    if (this.openQuestions.has('leave')) return false;
     const activity = this.summary();
     if (activity.hasBlockingActivity && !(await this.askBeforeLeaving(activity, LEAVING[by]))) return false;
     return !this.unsavedInput || this.askToDiscardInput();
@@ -115,70 +115,56 @@ export class ClosePolicy {
   }
 
   private async askBeforeHiding(window: ShellWindow, pendingCount: number): Promise<void> {
-    if (this.closeBoxOpen) return;
-    this.closeBoxOpen = true;
-    try {
-      const answer = await this.needs.dialogs.showMessage({
-        kind: 'information',
-        title: '任务等待确认',
-        message: `有 ${pendingCount} 个任务正在等待你的确认`,
-        detail: '转入后台后任务不会中断，可重新打开Velmor继续处理。',
-        buttons: ['转入后台', '取消'],
-        defaultButton: 0,
-        cancelButton: 1,
-        window,
-      });
-      if (answer !== 0 || window.isDestroyed()) return;
-      this.backgroundAccepted = true;
-      window.hide();
-    } finally {
-      this.closeBoxOpen = false;
-    }
+    const agreed = await this.ask('hide', {
+      kind: 'information',
+      title: '任务等待确认',
+      message: `有 ${pendingCount} 个任务正在等待你的确认`,
+      detail: '转入后台后任务不会中断，可重新打开Velmor继续处理。',
+      buttons: ['转入后台', '取消'],
+      defaultButton: 0,
+      window,
+    });
+    if (!agreed || window.isDestroyed()) return;
+    this.backgroundAccepted = true;
+    window.hide();
   }
 
-  /** False also while the question is already open. */
-  private async askToDiscardInput(): Promise<boolean> {
-    if (this.inputBoxOpen) return false;
-    const window = this.needs.mainWindow();
-    this.inputBoxOpen = true;
-    try {
-      const answer = await this.needs.dialogs.showMessage({
-        kind: 'warning',
-        title: '尚未保存',
-        message: '打开的表单里有尚未保存的内容',
-        detail: '继续后，这些内容不会保留。',
-        buttons: ['放弃并继续', '取消'],
-        defaultButton: 1,
-        cancelButton: 1,
-        ...(window?.isVisible() && { window }),
-      });
-      return answer === 0;
-    } finally {
-      this.inputBoxOpen = false;
-    }
+  private askToDiscardInput(): Promise<boolean> {
+    return this.ask('discard', {
+      kind: 'warning',
+      title: '尚未保存',
+      message: '打开的表单里有尚未保存的内容',
+      detail: '继续后，这些内容不会保留。',
+      buttons: ['放弃并继续', '取消'],
+      defaultButton: 1,
+    });
   }
 
-  private async askBeforeLeaving(
+  private askBeforeLeaving(
     { runningCount, pendingCount }: ActivitySummary,
     { title, verb, confirm }: (typeof LEAVING)[keyof typeof LEAVING],
   ): Promise<boolean> {
+    return this.ask('leave', {
+      kind: 'warning',
+      title,
+      message: '仍有任务尚未结束',
+      detail: `运行中 ${runningCount} 个，等待确认 ${pendingCount} 个。${verb}会中断这些任务。`,
+      buttons: [confirm, '取消'],
+      defaultButton: 1,
+    });
+  }
+
+  /** Resolves to whether the user has chosen the first of the two buttons. False also while the question is already open. */
+  private async ask(question: Question, box: Omit<MessageBoxOptions, 'cancelButton'>): Promise<boolean> {
+    if (this.openQuestions.has(question)) return false;
     const window = this.needs.mainWindow();
-    this.quitBoxOpen = true;
+    this.openQuestions.add(question);
     try {
-      const answer = await this.needs.dialogs.showMessage({
-        kind: 'warning',
-        title,
-        message: '仍有任务尚未结束',
-        detail: `运行中 ${runningCount} 个，等待确认 ${pendingCount} 个。${verb}会中断这些任务。`,
-        buttons: [confirm, '取消'],
-        defaultButton: 1,
-        cancelButton: 1,
-        // A box that belongs to a hidden window would never be seen.
-        ...(window?.isVisible() && { window }),
-      });
-      return answer === 0;
+      // A box that belongs to a hidden window would never be seen.
+      const options = { cancelButton: 1, ...(window?.isVisible() && { window }), ...box };
+      return (await this.needs.dialogs.showMessage(options)) === 0;
     } finally {
-      this.quitBoxOpen = false;
+      this.openQuestions.delete(question);
     }
   }
 }
