@@ -444,3 +444,16 @@ it('follows a link from one element of a board to another', async () => {
   await board.editor.locator('a[href$="?element=target"]').click();
   await until('only the target', async () => (await board.paints(GREEN)) && !(await board.paints(BLUE)));
 });
+
+it('leaves the keyboard to the prompt that is clicked while a text on the board is being written', async () => {
+  const { page, view, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.chooseTool('text');
+  await board.canvas.click({ force: true, position: { x: 60, y: 300 } });
+  await page.keyboard.type('会议');
+  await view.editor.click();
+  await page.keyboard.type('hello');
+  expect(await view.editor.textContent()).toBe('hello');
+  await until('the text', () => elementsOf(path).some(({ text }) => text === '会议'));
+});

@@ -26,6 +26,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
+import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
 import './board-canvas.css';
@@ -78,6 +79,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const shiftIsDown = useRef(false);
   const wrapper = useRef<HTMLDivElement>(null);
   useTextOfPastedWebPages(wrapper);
+  useTextFinishedByPressOutside(wrapper);
 
   const keepApi = useStableCallback((given: ExcalidrawImperativeAPI) => {
     api.current = given;
