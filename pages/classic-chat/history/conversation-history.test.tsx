@@ -4,7 +4,7 @@ import { createMemoryRouter, RouterProvider } from 'react-router';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
-import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
 import { groupChatHistory } from '../model/history-groups.ts';
 import { ConversationHistory } from './conversation-history.tsx';
 
@@ -109,6 +109,24 @@ test('an empty name changes nothing, a refused one keeps its field open, and del
   fireEvent.click(await screen.findByText('确认'));
   await waitFor(() => expect(router.state.location.pathname).toBe('/'));
   expect(source.updateConversation).toHaveBeenCalledWith({ page: 1, pageSize: 30 });
+});
+
+test('a lost connection is reported, and a conversation keeps its place', async () => {
+  installTestHost({ renameConversation: () => failure(''), deleteConversation: () => failure('') });
+  const { source } = showHistory();
+  await choose('重命名');
+  const field = await screen.findByDisplayValue('Trip');
+  fireEvent.change(field, { target: { value: '旅行' } });
+  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
+  expect(toasts()).toEqual(['请求失败']);
+  document.querySelector('.hud-toast')?.remove();
+  fireEvent.keyDown(field, { key: 'Escape' });
+
+  await choose('删除');
+  fireEvent.click(await screen.findByText('确认'));
+  await waitFor(() => expect(toasts()).toEqual(['请求失败']));
+  screen.getByText('Trip');
+  expect(source.updateConversation).not.toHaveBeenCalled();
 });
 
 test.each([

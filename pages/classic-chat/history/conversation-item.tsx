@@ -12,6 +12,7 @@ import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, ROW_TARGET, RowControls, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
 import { classicConversationApi } from '../model/classic-chat-api.ts';
+import { failed } from '../model/failed.ts';
 
 const DELETE = 1;
 const RENAME = 3;
@@ -47,7 +48,8 @@ export function ConversationItem({ item, clickCallback, onDelete }: Conversation
   const rename = async (typed: string) => {
     const question = typed.trim();
     if (!question || question === title) return setRenaming(false);
-    if ((await classicConversationApi.renameConversation({ conversationId, question })).code !== 0) return;
+    const { code, msg } = await classicConversationApi.renameConversation({ conversationId, question });
+    if (code !== 0) return void failed(msg);
     setRenamed({ item, title: question });
     setRenaming(false);
   };
@@ -55,7 +57,7 @@ export function ConversationItem({ item, clickCallback, onDelete }: Conversation
     const { code, msg } = await classicConversationApi.deleteConversation({ conversationId });
     if (code !== 0) {
       rendererLogger.error('[ConversationItem] delete failed:', msg);
-      return false;
+      return failed(msg);
     }
     onDelete();
     if (isOpen) await navigate('/');

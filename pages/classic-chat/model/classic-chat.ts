@@ -9,12 +9,11 @@ import {
 import type { SearchResult } from '@velmor/shared/search-result';
 import { partsOfWholeText } from '@velmor/shared/tool-tags';
 import { createStore } from 'zustand/vanilla';
-import { showHudToast } from '../../shell/base/hud-toast.ts';
-import { i18n } from '../../shell/base/translation.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { type ChatFeedback, classicChatApi, classicConversationApi } from './classic-chat-api.ts';
+import { failed } from './failed.ts';
 import { appendParsedEntry, emptyChatItem, mergeParsedEntries } from './parsed-entries.ts';
 
 export interface ChatState {
@@ -412,10 +411,4 @@ export function withTools(parts: readonly ChatPart[], split = partsOfWholeText):
 
 function textPart(content: string): ChatPart {
   return { type: 'text', name: '', params: {}, content, partial: false };
-}
-
-/** Returns false. Shows a toast if the bridge has shown none, because the refusal had no message. */
-function failed(shownMessage = ''): false {
-  if (shownMessage === '') showHudToast(i18n.t('common.requestFailed'));
-  return false;
 }

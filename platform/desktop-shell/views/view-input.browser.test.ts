@@ -215,6 +215,18 @@ test.each(PLACES)(
   },
 );
 
+test('Escape ends the full screen of a page, as in any browser, and then is the key of the page again', async () => {
+  const { page, clickRow, hears } = await show(`
+    <button onclick="nextElementSibling.requestFullscreen()"></button><p></p>
+    <script>document.onfullscreenchange = () => say(document.fullscreenElement ? 'full' : 'ended')</script>`);
+  await clickRow(0);
+  await hears('full');
+  await page.keyboard.press('Escape');
+  await hears('full', 'ended');
+  await page.keyboard.press('Escape');
+  await hears('full', 'ended', 'Escape');
+});
+
 test('a link that belongs to another program starts nothing and leaves the page usable', async () => {
   const links = ['mailto:a@example.com', 'unknown:thing', '/?redirect=other:thing'];
   const rows = links.map((link) => `<a href="${link}"></a>`).join('');

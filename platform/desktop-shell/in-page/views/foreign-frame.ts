@@ -24,6 +24,15 @@ export function start(): void {
   reportCopies();
   reportVideos();
   addEventListener('beforeprint', () => report({ printing: true }));
+  addEventListener('keydown', leaveFullScreen, true);
+}
+
+/** A browser's window does this, and the page does not hear the key. These pages have no window that is seen. */
+function leaveFullScreen(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || !event.isTrusted || !document.fullscreenElement) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  void document.exitFullscreen();
 }
 
 /** Called by the host. Returns the field of the last report. */
