@@ -41,6 +41,8 @@ export interface DeepLink {
 export interface WindowMessages {
   'window:maximizedChanged': { maximized: boolean };
   'window:zoomFactorChanged': ZoomFactors;
+  /** The page opens a new task, or a new conversation in the chat mode. */
+  'window:newChat': undefined;
   'deep-link': DeepLink;
   logAtWeb: { message: string };
 }

@@ -161,6 +161,16 @@ it('opens its pages behind the one into which the user is typing', async () => {
   await view.send('Again');
   await agent.open();
   await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/`);
+
+  // An address is loaded in the page for which the user has begun to type it.
+  await panel.address.fill('');
+  await page.keyboard.type(`${site.url}/mi`);
+  await agent.open();
+  await expect.poll(() => panel.pageTitles()).toHaveLength(4);
+  await page.keyboard.type('ne');
+  await page.keyboard.press('Enter');
+  await panel.shows('Page mine');
+  await agent.sees('Send');
 });
 
 it('keeps a request answerable where the floating window lies over it', async () => {

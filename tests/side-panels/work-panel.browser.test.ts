@@ -168,7 +168,7 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/three`);
 });
 
-it("the keys for a new chat and a reload, pressed in a tab's page, leave what the user has typed in another", async () => {
+it("the keys for a new chat and a reload, pressed in a tab's page or in the composer, leave what the user has typed in another page", async () => {
   const { page, model, view } = await userWithScriptedModel();
   const site = await formSite();
   const panel = new PanelView(page);
@@ -241,6 +241,9 @@ it("the keys for a new chat and a reload, pressed in a tab's page, leave what th
   await expect.poll(loads).toBe(9);
   await page.keyboard.insertText(' step');
   expect(await view.editor.innerText()).toContain('Next step');
+  await page.keyboard.press('Control+n');
+  await panel.region.waitFor({ state: 'detached' });
+  await page.getByRole('complementary').getByText('Report').click();
 
   await panel.button('Order form').click();
   await panel.tabView.click({ position: { x: 80, y: 10 } });

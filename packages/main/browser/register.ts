@@ -50,6 +50,9 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
       window.page.on(end, () => unsavedBoards.forgetEditors());
     }
   });
+  mainWindow.addTypedTextSource(() =>
+    browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.hasUserText()),
+  );
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
   server.events.eventDispatcher.on('event', (event) => {
     const tabId = openedTabIn(event);

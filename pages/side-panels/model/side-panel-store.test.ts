@@ -88,8 +88,22 @@ test('a local file that a page links to for download opens beside it, and the us
   expect(document.querySelector('.hud-toast')?.textContent).toContain('不能下载文件');
   panel.emit('print-refused', 'tab', {});
   expect(document.querySelector('.hud-toast')?.textContent).toContain('不能打印');
+  panel.emit('window-refused', 'tab', {});
+  expect(document.querySelector('.hud-toast')?.textContent).toContain('不能打开新窗口');
   panel.emit('file-saved', 'tab', { path: '/home/user/Downloads/a.csv' });
   expect(document.querySelector('.hud-toast')?.textContent).toContain('/home/user/Downloads/a.csv');
+});
+
+test('what a page opens in a new window beside typed text gets a tab in front of it, in its own session only', async () => {
+  const panel = await panelWithHost();
+  await panel.openFile({ url: 'https://a.test/form' });
+  panel.emit('new-window', 't1', { url: 'https://a.test/ad' }, { sessionId: 'B' });
+  panel.emit('new-window', 't1', { url: 'https://a.test/terms' });
+  await vi.waitFor(() => expect(panel.ids()).toEqual(['browser:t1', 'browser:t2']));
+  expect(panel.state()).toMatchObject({
+    activePageId: 'browser:t2',
+    surfaceTabs: [{}, { url: 'https://a.test/terms' }],
+  });
 });
 
 test('a files page goes back through what it has shown, and shows the same after a visit to another page', async () => {

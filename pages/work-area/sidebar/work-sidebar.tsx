@@ -3,8 +3,10 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { NavigationRow } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
+import { useLayout } from '../../shell/state/layout-state.tsx';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 import type { RowActions } from '../rows/row-actions.ts';
 import { SessionSearchDialog } from '../search/session-search-dialog.tsx';
@@ -38,6 +40,9 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
     setItem('newTask');
     navigation.newTask(workspaceId);
   };
+  // In the chat mode, this sidebar is only hidden.
+  const inWorkMode = useLayout().appMode === 'work';
+  useHubEvent('window:newChat', () => void (inWorkMode && newTask()));
   const openSkills = async () => {
     if (await navigation.closeSession()) dispatchWindowEvent('halden:openExtensions', { subTab: 'skills' });
   };

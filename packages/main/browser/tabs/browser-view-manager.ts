@@ -321,6 +321,11 @@ export class BrowserViewManager {
     });
   }
 
+  /** Whether the user has typed into the page of any tab. */
+  hasUserText(): boolean {
+    return [...this.tabs.values()].some((tab) => tab.hasUserText);
+  }
+
   /**
    * The agent has not used the tab for a while, and leaves it to the user. It may wait for an answer and then come back,
    * so the page still reads no files outside the workspace.

@@ -72,10 +72,25 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
   ];
 }
 
-/** A tab stays one view: what the page wants in a new window is loaded in its place. */
-export function configureWebContents(page: PageView): Unsubscribe {
+/**
+ * A tab stays one view: what the page wants in a new window is loaded in its place. Only beside text that the user has
+ * typed does it get a tab of its own. The agent expects the new page in the tab in which it has clicked.
+ */
+export function configureWebContents(
+  tab: BrowserTabRecord,
+  page: PageView,
+  { send, isUserActive }: { send: TabEventSender; isUserActive(): boolean },
+): Unsubscribe {
   return page.on('new-window', ({ url }) => {
-    if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) return;
+    if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) {
+      // Other sites open empty windows for advertisements too.
+      if (!tab.agentControlled && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
+      return;
+    }
+    if (tab.hasUserText && (!tab.agentControlled || isUserActive())) {
+      send(tab, 'new-window', { url: sentUrl(url) });
+      return;
+    }
     // A failure reaches the pages as "did-fail-load".
     page.loadUrl(url).catch(() => undefined);
   });

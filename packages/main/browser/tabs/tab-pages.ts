@@ -37,7 +37,7 @@ export class TabPages {
     tab.webContents = page;
     tab.crashedPage = null;
     tab.eventBindings = [
-      configureWebContents(page),
+      configureWebContents(tab, page, { send, isUserActive }),
       ...confineToWorkspace(tab, page, { directory, isUserActive, endRecords, log }),
       ...bindWebContentsEvents(tab, page, {
         send,

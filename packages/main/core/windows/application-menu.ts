@@ -5,8 +5,8 @@ import type { ZoomCommand } from './window-zoom.ts';
 
 export function applicationMenu(
   shell: Pick<DesktopShell, 'version' | 'versions' | 'dialogs' | 'windows'>,
-  mainWindow: Pick<MainWindow, 'current' | 'createMainWindow' | 'zoom'>,
-  closePolicy: Pick<ClosePolicy, 'quitWithConfirmation' | 'afterUnsavedInput'>,
+  mainWindow: Pick<MainWindow, 'current' | 'startNewChat' | 'reload' | 'zoom'>,
+  closePolicy: Pick<ClosePolicy, 'quitWithConfirmation'>,
   /** Absent where the program does not update itself. */
   checkForUpdates?: () => void,
 ): MenuEntry[] {
@@ -40,7 +40,7 @@ export function applicationMenu(
           shortcut: 'CmdOrCtrl+N',
           // The pages start over, which ends the pages of all browser tabs.
           yieldsToViews: 'focused',
-          action: () => closePolicy.afterUnsavedInput(() => void startOver(mainWindow)),
+          action: () => mainWindow.startNewChat(),
         },
         separator,
         { label: '关闭窗口', action: () => shell.windows.focused()?.close() },
@@ -80,9 +80,8 @@ export function applicationMenu(
           yieldsToViews: 'shown',
           action: () => {
             const window = shell.windows.focused();
-            const reload = () => void window?.page.reload();
-            if (window === mainWindow.current) closePolicy.afterUnsavedInput(reload);
-            else reload();
+            if (window === mainWindow.current) mainWindow.reload();
+            else void window?.page.reload();
           },
         },
       ],
@@ -110,10 +109,4 @@ async function showAbout({ version, versions, dialogs }: Pick<DesktopShell, 'ver
     detail: [`版本: v${version}`, ...components].join('\n'),
     buttons: ['确定'],
   });
-}
-
-/** The pages begin anew, with an empty conversation. */
-async function startOver(mainWindow: Pick<MainWindow, 'current' | 'createMainWindow'>) {
-  if (mainWindow.current) await mainWindow.current.page.loadDocument();
-  else mainWindow.createMainWindow();
 }

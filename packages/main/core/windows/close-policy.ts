@@ -102,9 +102,12 @@ export class ClosePolicy {
     return !this.unsavedInput || this.askToDiscardInput();
   }
 
-  /** For what ends or reloads the main window's page: does it at once, or after the user has agreed to lose the input. */
-  afterUnsavedInput(next: () => void): void {
-    if (this.unsavedInput) void this.askToDiscardInput().then((agreed) => agreed && next());
+  /**
+   * For what ends or reloads the main window's page: does it at once, or after the user has agreed to lose the input.
+   * @param isMoreUnsaved Whether something else than a form of the page holds unsaved text too.
+   */
+  afterUnsavedInput(next: () => void, isMoreUnsaved = false): void {
+    if (this.unsavedInput || isMoreUnsaved) void this.askToDiscardInput().then((agreed) => agreed && next());
     else next();
   }
 

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopShell, Display, WindowOptions } from '@velmor/desktop-shell';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { hostLogger } from '../base/host-logger.ts';
 import { testFolder } from '../testing/test-folder.ts';
 import { TestWindow } from '../testing/test-window.ts';
@@ -38,6 +38,7 @@ function setUp(displays = [laptop]) {
         event.preventDefault();
         window.hide();
       },
+      afterUnsavedInput: (next, isMoreUnsaved) => isMoreUnsaved || next(),
     },
     isQuitting: () => false,
     recordLifecycle: () => {},
@@ -102,4 +103,21 @@ test('a creation listener gets the current window and every later one', () => {
   mainWindow.onCreated((window) => seen.push(window));
   mainWindow.createMainWindow();
   expect(opened.map(({ window }) => seen.indexOf(window))).toEqual([0, 1]);
+});
+
+test('a new chat and a reload load the pages anew, but not unasked while a web page in them holds text of the user', () => {
+  const { mainWindow, opened, messages } = setUp();
+  let typed = true;
+  mainWindow.addTypedTextSource(() => typed);
+  mainWindow.startNewChat();
+  const window = opened[0]?.window as TestWindow;
+  const [load, reload] = [vi.spyOn(window.page, 'loadDocument'), vi.spyOn(window.page, 'reload')];
+  mainWindow.startNewChat();
+  mainWindow.reload();
+  expect([load.mock.calls.length, messages.at(-1)]).toEqual([0, ['window:newChat', undefined]]);
+  expect(reload).not.toHaveBeenCalled();
+  typed = false;
+  mainWindow.startNewChat();
+  mainWindow.reload();
+  expect([load.mock.calls.length, reload.mock.calls.length]).toEqual([1, 1]);
 });

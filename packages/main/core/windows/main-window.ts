@@ -16,7 +16,7 @@ export interface MainWindowNeeds {
   settings: Pick<AppSettings, 'loadInterfaceZoomFactor' | 'saveInterfaceZoomFactor'>;
   pages: Pick<PageAddressing, 'sendToMainWindow'>;
   log: Logger;
-  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose'>;
+  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose' | 'afterUnsavedInput'>;
   isQuitting(): boolean;
   recordLifecycle(text: string): void;
 }
@@ -25,6 +25,7 @@ export interface MainWindowNeeds {
 export class MainWindow {
   private window: ShellWindow | null = null;
   private readonly creationListeners: ((window: ShellWindow) => void)[] = [];
+  private readonly typedTextSources: (() => boolean)[] = [];
 
   constructor(private readonly needs: MainWindowNeeds) {}
 
@@ -36,6 +37,24 @@ export class MainWindow {
   onCreated(listener: (window: ShellWindow) => void): void {
     this.creationListeners.push(listener);
     if (this.current) listener(this.current);
+  }
+
+  /** The source says whether the user has typed into a web page that ends when the window's page is loaded anew. */
+  addTypedTextSource(source: () => boolean): void {
+    this.typedTextSources.push(source);
+  }
+
+  /** Loads the pages anew, so that they begin with an empty conversation. Beside typed text, they only open one. */
+  startNewChat(): void {
+    const { pages, closePolicy } = this.needs;
+    const window = this.current;
+    if (!window) this.createMainWindow();
+    else if (this.holdsTypedText()) pages.sendToMainWindow('window:newChat', undefined);
+    else closePolicy.afterUnsavedInput(() => void window.page.loadDocument());
+  }
+
+  reload(): void {
+    this.needs.closePolicy.afterUnsavedInput(() => void this.current?.page.reload(), this.holdsTypedText());
   }
 
   createMainWindow(): ShellWindow {
@@ -91,6 +110,10 @@ export class MainWindow {
 
   zoom(command: ZoomCommand): void {
     stepZoom(this.current, command, (step) => this.needs.settings.saveInterfaceZoomFactor(step));
+  }
+
+  private holdsTypedText(): boolean {
+    return this.typedTextSources.some((holdsText) => holdsText());
   }
 }
 
