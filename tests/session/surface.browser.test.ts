@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
 /** React stores an element's properties on the element in a new object whenever its view renders. */
@@ -191,4 +192,28 @@ it('answers a sub-agent\'s requests in the session that called it, and remembers
   expect(await view.editor.count()).toBe(0);
   // It would write the prompt into the composer that is missing here.
   expect(await view.button('重新发送').count()).toBe(0);
+});
+
+it('lets the user finish an answer while the permission request of another sub-agent covers it', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const running = gate();
+  const task = (prompt: string) => ({ call: 'task', input: { description: prompt, prompt, agent: 'general' } });
+  const questions = [{ question: 'Which?', options: [{ label: 'All' }] }];
+  const helper: Script = ({ prompts }) =>
+    prompts.at(-1) === 'Ask'
+      ? [{ call: 'question', input: { questions } }]
+      : [{ text: 'Running' }, running, { call: 'bash', input: { command: 'touch a' } }];
+  model.reply([task('Ask'), task('Run')], helper, helper);
+  model.otherwise = ({ results }) => `Got ${results}`;
+  await view.start('Delegate');
+  await view.main.getByRole('region', { name: 'Agent 提问' }).getByRole('textbox').click();
+  await page.keyboard.insertText('Half an ');
+  running.open();
+  const request = view.main.getByRole('region', { name: '权限请求' });
+  await request.getByText('touch a').waitFor();
+  await page.keyboard.insertText('answer');
+  await page.keyboard.press('Enter');
+  await view.main.getByRole('region', { name: 'Agent 提问' }).waitFor({ state: 'detached' });
+  await request.getByRole('button', { name: '允许一次' }).click();
+  await view.says('Answer: Half an answer');
 });

@@ -67,7 +67,7 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
       className={cn(
         ENTER,
         expanded
-          ? [REQUEST_CARD, 'z-10 max-h-[70vh] group-has-data-[request-card=permission]/dock:invisible']
+          ? [REQUEST_CARD, 'z-10 max-h-[70vh] group-has-data-[request-card=permission]/dock:not-focus-within:invisible']
           : 'col-start-1 row-start-1 mb-2 flex h-10 min-w-0 items-center gap-1 rounded-12 border border-accent-line bg-raised pr-1.5 outline-none',
       )}
     >

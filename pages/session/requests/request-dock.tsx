@@ -6,6 +6,9 @@ import type { RuntimeOperations } from '../model/runtime/runtime-state.ts';
 import { PermissionModal } from './permission-prompt.tsx';
 import { FloatingQuestionBar } from './question-bar.tsx';
 
+/** Users need about this time to notice a request. What they type before was meant for the field that has the focus. */
+const NOTICE_MS = 1000;
+
 interface RequestDockProps {
   permission: PendingPermission | null;
   question: PendingQuestion | null;
@@ -40,7 +43,7 @@ export function RequestDock(props: RequestDockProps) {
   const moveFocus = useEffectEvent(() => {
     const focused = document.activeElement;
     if (!dock.current) return;
-    if (focused !== document.body && (!dock.current.contains(focused) || holdsDraft(focused))) return;
+    if (focused !== document.body && (!dock.current.contains(focused) || textIn(focused)?.trim())) return;
     const card = dock.current.querySelector<HTMLElement>(
       `[data-request-card="${permission ? 'permission' : 'question'}"]`,
     );
@@ -50,9 +53,12 @@ export function RequestDock(props: RequestDockProps) {
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a sent prompt no longer keeps the focus from its request.
   useEffect(() => {
-    if (!visible) return;
-    if (requestId || hadRequest.current) moveFocus();
+    if (!visible || !(requestId || hadRequest.current)) return;
     hadRequest.current = Boolean(requestId);
+    const inTextField = () => textIn(document.activeElement) !== null;
+    if (!requestId || !inTextField()) return moveFocus();
+    const timer = setTimeout(() => inTextField() && moveFocus(), NOTICE_MS);
+    return () => clearTimeout(timer);
   }, [requestId, visible, sentPrompts]);
 
   return (
@@ -82,6 +88,8 @@ export function RequestDock(props: RequestDockProps) {
   );
 }
 
-function holdsDraft(element: Element | null): boolean {
-  return element instanceof HTMLElement && element.isContentEditable && element.textContent.trim() !== '';
+/** What is written in the composer or in the field for an answer. Null for any other element. */
+function textIn(element: Element | null): string | null {
+  if (element instanceof HTMLTextAreaElement) return element.value;
+  return element instanceof HTMLElement && element.isContentEditable ? element.textContent : null;
 }

@@ -1,8 +1,9 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
+import type { PendingQuestion } from '@velmor/shared/actions/activity';
 import type { Question } from '@velmor/shared/agent-server/question';
 import type { ReactNode } from 'react';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { i18n } from '../../shell/base/translation.ts';
 import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
@@ -10,6 +11,7 @@ import { installTestHost } from '../../shell/testing/test-host.ts';
 import { PermissionModal } from './permission-prompt.tsx';
 import { describePermission } from './permission-types.ts';
 import { FloatingQuestionBar } from './question-bar.tsx';
+import { RequestDock } from './request-dock.tsx';
 import { takeUnansweredTexts } from './use-question-form.ts';
 
 afterEach(cleanup);
@@ -217,4 +219,31 @@ describe('a question', () => {
     expect(onClose).not.toHaveBeenCalled();
     expect(screen.queryByRole('button', { pressed: true })).toBeNull();
   });
+});
+
+test.each([
+  ['leaves the focus to a user who begins to write as it appears', 'next', 'editor'],
+  ['takes the focus from an empty composer once the user has had time to notice it', '', 'request'],
+])('a request %s', async (_name, text, focused) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const replies = { replyPermission: vi.fn(), replyQuestion: vi.fn(), rejectQuestion: vi.fn() };
+  const dock = (question: PendingQuestion | null) => (
+    <RequestDock permission={null} question={question} replies={replies} visible onFocusComposer={() => {}}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: so does the editor. */}
+      <div tabIndex={0} data-testid="editor" />
+    </RequestDock>
+  );
+  const { rerender } = render(dock(null));
+  const editor = screen.getByTestId('editor');
+  // The test's document does not know editable elements.
+  Object.defineProperty(editor, 'isContentEditable', { value: true });
+  editor.focus();
+
+  const options = [{ label: 'Delete it' }, { label: 'Keep it' }];
+  rerender(dock({ id: 'q', sessionID: 's', questions: [{ question: 'Which?', options, custom: false }] }));
+  expect(document.activeElement).toBe(editor);
+  editor.textContent = text;
+  await act(() => vi.advanceTimersByTime(2000));
+  expect(document.activeElement).toBe(focused === 'editor' ? editor : screen.getByRole('region'));
 });
