@@ -11,7 +11,7 @@ test('a server that never starts delays only the first of the runs without a use
   const entry: McpEntry = { name: 'silent', source: 'config.global', config: { type: 'local', command: ['silent'] } };
   const servers = new FolderServers('workspace', new StartQueue(1));
   const silent = { entry, state: { is: 'connecting' }, settled: new Promise(() => {}) } as unknown as McpConnection;
-  servers.follow([entry], () => silent);
+  expect(servers.follow([entry], () => silent)).toEqual([]);
   const delayOf = async (isPatient: boolean) => {
     const start = Date.now();
     const started = servers.started(isPatient).then(() => Date.now() - start);
