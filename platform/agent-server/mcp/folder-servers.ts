@@ -7,6 +7,8 @@ import type { StartQueue } from './start-queue.ts';
 
 /** How long a run waits for a server that is starting, from its turn on. */
 export const PATIENCE_MS = 8000;
+/** The same for a run without a user who waits for the answer, or who could ask again when a tool was missing. */
+const LONG_PATIENCE_MS = 68_000;
 /** A server that has failed before must not delay every prompt. */
 const SECOND_PATIENCE_MS = 1000;
 const RETRY_AFTER_MS = 30_000;
@@ -20,6 +22,8 @@ interface Place {
   isQueued: boolean;
   /** Resolves when the attempt has ended, or when waiting for it is no longer useful. */
   waited: Promise<void>;
+  /** The same for a run without a user who waits. */
+  waitedLong: Promise<void>;
   /** For a new or changed entry, or a new sign-in, until a sync has taken notice: resolves when it is connected or has failed. */
   change?: Promise<void>;
 }
@@ -79,13 +83,21 @@ export class FolderServers {
   /** Connects anew and at once, in the place of whatever had that name. */
   connect(entry: McpEntry, connector: Connector): McpConnection {
     const connection = connector(entry, this.get(entry.name)?.makeWay());
-    this.places.set(entry.name, { connection, isQueued: false, waited: atMost(PATIENCE_MS, connection.settled) });
+    const waited = atMost(PATIENCE_MS, connection.settled);
+    const waitedLong = atMost(LONG_PATIENCE_MS, connection.settled);
+    this.places.set(entry.name, { connection, isQueued: false, waited, waitedLong });
     return connection;
   }
 
-  /** Waits for the servers that are starting, but not for a slow one. */
-  async started(): Promise<void> {
-    await Promise.all([...this.places.values()].map(({ waited }) => waited));
+  /**
+   * Waits for the servers that are starting, but not for a slow one. Both limits count from the server's turn on, so
+   * that one which never starts delays only the runs of that time.
+   */
+  async started(isPatient = false): Promise<void> {
+    const places = [...this.places.values()];
+    await Promise.all(places.map(({ waited }) => waited));
+    // It is known only when the server has had its turn.
+    if (isPatient) await Promise.all(places.map(({ waitedLong }) => waitedLong));
   }
 
   stateOf(entry: McpEntry): McpServerState {
@@ -116,10 +128,11 @@ export class FolderServers {
       begin = resolve;
     });
     const connection = connector(entry, predecessorEnded, turn);
-    const place: Place = { connection, isQueued: true, waited: Promise.resolve() };
+    const place: Place = { connection, isQueued: true, waited: Promise.resolve(), waitedLong: Promise.resolve() };
     const start = () => {
       place.isQueued = false;
       begin();
+      if (patienceMs === PATIENCE_MS) place.waitedLong = atMost(LONG_PATIENCE_MS, connection.settled);
       return atMost(patienceMs, connection.settled);
     };
     place.waited = entry.config.type === 'local' ? this.starts.inTurn(start) : start();

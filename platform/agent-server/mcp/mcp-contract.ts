@@ -36,9 +36,9 @@ export interface McpServers {
 
   /**
    * Connects what may be connected on its own and lists its tools. A server that fails is left out.
-   * @param patienceMs How long to wait for a server that starts slowly. Without it, such a server is soon left out too.
+   * @param isPatient Whether to wait up to a minute longer for a server that starts slowly, and not leave it out soon.
    */
-  tools(folder: WorkFolder, signal: AbortSignal, patienceMs?: number): Promise<McpTool[]>;
+  tools(folder: WorkFolder, signal: AbortSignal, isPatient?: boolean): Promise<McpTool[]>;
 
   /** Rejects with the server's own message when the call fails, and with the signal's reason when it is aborted. */
   call(folder: WorkFolder, tool: McpTool, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult>;

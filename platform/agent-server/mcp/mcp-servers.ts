@@ -73,11 +73,10 @@ class ServersOfAllFolders implements McpServers {
     };
   }
 
-  async tools(folder: WorkFolder, signal: AbortSignal, patienceMs = 0): Promise<McpTool[]> {
+  async tools(folder: WorkFolder, signal: AbortSignal, isPatient = false): Promise<McpTool[]> {
     const { servers, entries } = await unlessAborted(signal, async () => {
       const inUse = await this.visit(folder);
-      await inUse.servers.started();
-      await atMost(patienceMs, Promise.all(inUse.servers.connections.map(({ settled }) => settled)));
+      await inUse.servers.started(isPatient);
       return inUse;
     });
     // Providers refuse a name that comes twice. The first keeps it, and global entries come first.

@@ -196,14 +196,20 @@ test('a scheduled run also gets the tools of an MCP server that starts too slowl
   const { server, provider } = scheduled;
   const wait = `until [ -e '${scheduled.path('ready')}' ]; do sleep 0.05; done; exec "$@"`;
   const slow = { type: 'local', command: ['sh', '-c', wait, 'sh', ...localEntry(scheduled.path('pids')).command] };
-  writeTestFile(server.globalFile, { ...provider.configuration(), mcp: { slow } });
-  provider.otherwise = ({ prompts: [task], tools }) => {
+  provider.otherwise = ({ prompts, tools }) => {
+    const task = prompts.at(-1);
     // The server starts only when the user's run has stopped waiting for it.
-    if (task === 'Now') scheduled.write('ready', '');
+    if (task === 'And now?') scheduled.write('ready', '');
     return `${task}: ${tools.includes('slow_look')}`;
   };
-  await server.prompt((await server.createSession()).id, 'Now');
-  const { answers } = await scheduled.run('Every month');
-  expect(JSON.stringify(answers)).toContain('Every month: true');
-  expect(provider.calls[0]).toMatchObject({ prompts: ['Now'], tools: expect.not.arrayContaining(['slow_look']) });
+  await scheduled.run('Every day');
+  writeTestFile(server.globalFile, { ...provider.configuration(), mcp: { slow } });
+  // The user asks about the report, in the job's own session.
+  await scheduled.prompt('And now?');
+  const next = await server.createSession({ source: 'cron' });
+  await server.prompt(next.id, 'Every month');
+  await scheduled.events.next('session.idle', next.id);
+  expect(JSON.stringify((await server.snapshot(next.id)).messages)).toContain('Every month: true');
+  const question = provider.calls.find(({ prompts }) => prompts.includes('And now?'));
+  expect(question?.tools).not.toContain('slow_look');
 });

@@ -39,13 +39,6 @@ const BUILT_IN: readonly Tool[] = [
 
 const MAX_CALLS_AT_ONCE = 8;
 
-/**
- * Runs that start without a user who waits for the answer, or who could ask again when a tool was missing. Their
- * folder has often been idle before, so that all its MCP servers have to start first.
- */
-const UNATTENDED_SOURCES = new Set(['cron', 'digital-employee']);
-const UNATTENDED_PATIENCE_MS = 60_000;
-
 /** The tools of one run: which are offered, and in which order their calls are made. */
 export class Toolbox {
   private tools = new Map<string, Tool>();
@@ -55,10 +48,8 @@ export class Toolbox {
 
   async offers(): Promise<ToolOffer[]> {
     if (!this.isListed) {
-      const { mcp, folder, signal, store, sessionID } = this.scope;
-      const isUnattended = UNATTENDED_SOURCES.has(store.session(sessionID)?.source ?? '');
-      const offered = await mcp.tools(folder, signal, isUnattended ? UNATTENDED_PATIENCE_MS : undefined);
-      const external = offered.map(mcpTool);
+      const { mcp, folder, signal } = this.scope;
+      const external = (await mcp.tools(folder, signal, this.isUnattended())).map(mcpTool);
       const taken = new Set(BUILT_IN.map(({ name }) => nameForModel(name)));
       const all = [...BUILT_IN, ...external.filter(({ name }) => !taken.has(name))];
       this.tools = new Map(all.filter((tool) => this.isOffered(tool)).map((tool) => [tool.name, tool]));
@@ -79,6 +70,18 @@ export class Toolbox {
         if (end.status === 'rejected') throw end.reason;
       }
     }
+  }
+
+  /**
+   * Whether the run started without a user who waits for the answer, or who could ask again when a tool was missing. Its
+   * folder has often been idle before, so that all its MCP servers have to start first.
+   */
+  private isUnattended(): boolean {
+    const { store, sessionID, userMessageID } = this.scope;
+    const source = store.session(sessionID)?.source;
+    // Only the first prompt of a scheduled job's session is the job's. The others are the user's questions about it.
+    const isFirst = () => store.messages(sessionID, { before: userMessageID, limit: 1 }).length === 0;
+    return source === 'digital-employee' || (source === 'cron' && isFirst());
   }
 
   private isOffered(tool: Tool): boolean {
