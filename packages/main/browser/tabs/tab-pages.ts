@@ -41,6 +41,7 @@ export class TabPages {
       ...confineToWorkspace(tab, page, { directory, isUserActive, endRecords, log }),
       ...bindWebContentsEvents(tab, page, {
         send,
+        isUserActive,
         log,
         onDocumentReady: () => this.needs.onDocumentReady(tab),
         onCrash: ({ reason, exitCode }) => {
