@@ -319,7 +319,7 @@ test.each([
   ['http://localhost:5173/', true],
   ['http://localhost.example.com/', false],
   ['https://example.com/', false],
-])('a page may save the files that it makes: %s %s, and those of the agent are refused without a notice', async (url, allowed) => {
+])('a page may save the files that it makes: %s %s, but not for an agent', async (url, allowed) => {
   const { manager, create, coordinator, runtimeId, events } = setUp();
   const tabId = await create();
   const page = Object.assign(testView(), { url });
