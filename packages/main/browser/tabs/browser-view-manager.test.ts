@@ -215,7 +215,11 @@ test('the first live page gets a tab and loads its address, and another one may 
   expect(first.loadUrl.mock.calls).toEqual([['https://example.test/']]);
   first.tell('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '' });
   manager.markAgentTabActive(tabId);
+  first.tell('text-entered');
+  expect(manager.hasUserText()).toBe(true);
   first.destroy();
+  // What the user has typed ends with the page, and nobody must ask about it any more.
+  expect(manager.hasUserText()).toBe(false);
   expect(events().map(({ type }) => type)).toEqual(['tab-created', 'agent-control-started', 'agent-control-ended']);
   expect([register(second), await manager.waitForTabWebContents(tabId)]).toEqual([true, second]);
 });
