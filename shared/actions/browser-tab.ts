@@ -47,6 +47,8 @@ export interface BrowserEventPayloads {
   'print-refused': NoPayload;
   /** The page wants to open this address in a new window, and the user would lose the text that they have typed here. */
   'new-window': { url: string };
+  /** A page of this machine wanted a window that it fills itself, for example with what it prints. */
+  'window-refused': NoPayload;
   'render-process-gone': { reason: string; exitCode: number };
   /** The tab's view has ended with its browser. The main page makes a new one in its place. */
   'view-needed': NoPayload;

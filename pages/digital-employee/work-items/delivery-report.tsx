@@ -1,15 +1,18 @@
 import type { DeliveryArtifact, DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
-import type { WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { cn } from '../../shell/base/class-names.ts';
+import { isAbsolutePath, resolveAgainstBase } from '../../shell/base/local-paths.ts';
+import { revealText } from '../../shell/base/platform.ts';
 import { textOrNone } from '../../shell/base/text-values.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { callHost } from '../../shell/host/page-bridge.ts';
 import { artifactKindLabels, deliveryOutcomeLabels, labelOf, reportSectionLabels } from '../model/work-item-labels.ts';
 import { Section } from './sections.tsx';
 
 /** The employee's report at the end of its run. Items of older versions have only three of its sections. */
-export function DeliveryReport({ detail }: { detail: WorkItemDetail }) {
+export function DeliveryReport({ item: { detail, worktreePath } }: { item: WorkItem }) {
   const { t } = useTranslation();
-  if (detail.delivery) return <Delivery delivery={detail.delivery} />;
+  if (detail.delivery) return <Delivery delivery={detail.delivery} folder={worktreePath} />;
 
   const findings = [
     [t('halden.digitalEmployeeText.text116'), textOrNone(detail.rootCause)],
@@ -29,7 +32,7 @@ export function DeliveryReport({ detail }: { detail: WorkItemDetail }) {
 const BOX = 'select-text divide-y divide-line rounded-12 border border-line text-row';
 const ROW = 'px-4 py-3';
 
-function Delivery({ delivery }: { delivery: DeliveryRecord }) {
+function Delivery({ delivery, folder }: { delivery: DeliveryRecord; folder: string | null }) {
   const { t, i18n } = useTranslation();
   const { templateLabel, status, summary, sections, acceptance, artifacts } = delivery;
   const missing = acceptance?.missingSections ?? [];
@@ -57,7 +60,7 @@ function Delivery({ delivery }: { delivery: DeliveryRecord }) {
             <h4 className="text-cap text-ink-3">{t('halden.digitalEmployeeText.text110')}</h4>
             <ul>
               {artifacts.map((artifact) => (
-                <Artifact key={`${artifact.presentationId} ${artifact.path}`} artifact={artifact} />
+                <Artifact key={`${artifact.presentationId} ${artifact.path}`} artifact={artifact} folder={folder} />
               ))}
             </ul>
           </div>
@@ -76,16 +79,35 @@ function Finding({ label, text }: { label: string; text: string }) {
   );
 }
 
-function Artifact({ artifact: { path, role, primary, available } }: { artifact: DeliveryArtifact }) {
+/**
+ * The file can be shown in the file manager: the file panel hides the worktrees, and the session with the file's card may
+ * have been deleted.
+ */
+function Artifact({ artifact, folder }: { artifact: DeliveryArtifact; folder: string | null }) {
   const { t } = useTranslation();
+  const { path, role, primary, available } = artifact;
+  const place = resolveAgainstBase(path, folder);
   return (
     <li className="flex items-baseline gap-2 py-0.5">
       <span className="shrink-0 rounded-4 bg-surface-3 px-1.5 text-cap text-ink-2">
         {t(primary ? 'halden.digitalEmployeeText.text111' : 'halden.digitalEmployeeText.text112')}
       </span>
-      <code title={path} className="min-w-0 flex-1 truncate">
-        {path}
-      </code>
+      <span className="flex min-w-0 flex-1">
+        {isAbsolutePath(place) && available !== false ? (
+          <button
+            type="button"
+            title={`${t(revealText('halden.revealInFinder'))}\n${path}`}
+            onClick={() => void callHost('revealInFinder', { path: place })}
+            className="min-w-0 truncate rounded-4 text-accent-ink hover:underline"
+          >
+            <code>{path}</code>
+          </button>
+        ) : (
+          <code title={path} className="min-w-0 truncate">
+            {path}
+          </code>
+        )}
+      </span>
       <span className={cn('shrink-0 text-cap', available === false ? 'text-bad' : 'text-ink-3')}>
         {labelOf(artifactKindLabels, role, 'halden.digitalEmployeeText.text113')}
         {available === false && t('halden.digitalEmployeeText.text114')}

@@ -63,7 +63,7 @@ export function WorkItemDetailDialog(props: WorkItemDetailDialogProps) {
           <Actions item={item} board={board} gitRepository={gitRepository} onReopen={() => openForm('reopen')} />
           <TaskFacts item={item} board={board} />
           <Delivery item={item} board={board} />
-          <DeliveryReport detail={item.detail} />
+          <DeliveryReport item={item} />
           <TaskExperience learnings={learnings.filter(({ sourceWorkItemId }) => sourceWorkItemId === item.id)} />
           <Acceptance item={item} board={board} />
           <ExecutionHistory item={item} executions={history?.executions ?? []} onOpenSession={onOpenSession} />

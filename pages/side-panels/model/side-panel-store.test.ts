@@ -88,6 +88,8 @@ test('a local file that a page links to for download opens beside it, and the us
   expect(document.querySelector('.hud-toast')?.textContent).toContain('不能下载文件');
   panel.emit('print-refused', 'tab', {});
   expect(document.querySelector('.hud-toast')?.textContent).toContain('不能打印');
+  panel.emit('window-refused', 'tab', {});
+  expect(document.querySelector('.hud-toast')?.textContent).toContain('不能打开新窗口');
   panel.emit('file-saved', 'tab', { path: '/home/user/Downloads/a.csv' });
   expect(document.querySelector('.hud-toast')?.textContent).toContain('/home/user/Downloads/a.csv');
 });

@@ -152,6 +152,7 @@ export class SidePanelStore {
     if (event.type === 'download-refused' && own) this.answerDownload(event.payload.url);
     if (event.type === 'new-window' && own) void this.openTab({ url: event.payload.url });
     if (event.type === 'print-refused' && own) showHudToast(i18n.t('halden.browser.printRefused'));
+    if (event.type === 'window-refused' && own) showHudToast(i18n.t('halden.browser.windowRefused'));
     if (event.type === 'file-saved' && own) showHudToast(i18n.t('halden.browser.fileSaved', event.payload));
     if (event.type === 'tab-session-bound') {
       if (own && event.payload.isActive) this.showAgentTab(tabId);

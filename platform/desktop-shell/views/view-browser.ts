@@ -50,7 +50,8 @@ export class ViewBrowser {
       '--disable-print-preview',
       // A headless browser reports to its pages that there is no mouse, and that it is controlled by a program.
       '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
-      '--disable-blink-features=AutomationControlled',
+      // The pickers of the File System Access API always fail here. Without them, pages use downloads and file fields.
+      '--disable-blink-features=AutomationControlled,FileSystemAccessLocal',
       // The browser would repeat a failed load automatically, and report the failure again each time.
       '--disable-auto-reload',
       // A request for a window must arise, to be reported.

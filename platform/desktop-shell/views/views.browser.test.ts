@@ -261,6 +261,12 @@ test('a file that a script of the page makes is saved, and never replaces anothe
   await soon(() => expect(readdirSync(join(running.shell.paths.userData, 'view-profile/incoming'))).toEqual([]));
 });
 
+test('a page finds no file pickers that would fail here, and so uses its downloads and file fields', async () => {
+  const view = await openView();
+  const pickers = ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker'];
+  expect(await view.runScript(`${JSON.stringify(pickers)}.filter((name) => name in window)`)).toEqual([]);
+});
+
 test('the viewer of a PDF file goes on after the user has pressed its print button', async () => {
   const view = await openView('/report.pdf');
   let saves = 0;

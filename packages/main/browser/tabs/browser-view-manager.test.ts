@@ -238,17 +238,19 @@ test('the time for a page runs out when no view comes, but not while the shell o
 });
 
 test.each([
-  ['https://a.test/', 'https://b.test/', true],
-  ['https://a.test/', 'about:blank', false],
-  ['https://a.test/', 'file:///etc/hosts', false],
-  ['https://a.test/', 'view-source:file:///etc/hosts', false],
-  ['file:///a.html', 'file:///b.html', true],
-])('a pop-up of %s for %s is loaded in its tab: %s', async (url, popup, loaded) => {
-  const { manager, create } = setUp();
+  ['https://a.test/', 'https://b.test/', 'loaded'],
+  ['https://a.test/', 'about:blank', 'ignored'],
+  ['https://a.test/', 'file:///etc/hosts', 'ignored'],
+  ['https://a.test/', 'view-source:file:///etc/hosts', 'ignored'],
+  ['file:///a.html', 'file:///b.html', 'loaded'],
+  ['file:///invoice.html', 'about:blank', 'reported'],
+])('a pop-up of %s for %s is %s in its tab', async (url, popup, outcome) => {
+  const { manager, create, events } = setUp();
   const page = Object.assign(testView(), { url });
   manager.registerSurfaceWebContents(await create(), page);
   page.tell('new-window', { url: popup });
-  expect(page.loadUrl.mock.calls).toEqual(loaded ? [[popup]] : []);
+  expect(page.loadUrl.mock.calls).toEqual(outcome === 'loaded' ? [[popup]] : []);
+  expect(events().some(({ type }) => type === 'window-refused')).toBe(outcome === 'reported');
 });
 
 test('a pop-up beside text that the user has typed leaves their page, also while an agent holds the tab', async () => {

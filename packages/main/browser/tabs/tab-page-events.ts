@@ -87,9 +87,15 @@ export function configureWebContents(
   { send, isUserActive }: { send: TabEventSender; isUserActive(): boolean },
 ): Unsubscribe {
   return page.on('new-window', ({ url }) => {
-    if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) return;
-    if (tab.hasUserText && (!tab.agentControlled || isUserActive()))
-      return send(tab, 'new-window', { url: sentUrl(url) });
+    if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) {
+      // Other sites open empty windows for advertisements too.
+      if (!tab.agentControlled && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
+      return;
+    }
+    if (tab.hasUserText && (!tab.agentControlled || isUserActive())) {
+      send(tab, 'new-window', { url: sentUrl(url) });
+      return;
+    }
     // A failure reaches the pages as "did-fail-load".
     page.loadUrl(url).catch(() => undefined);
   });

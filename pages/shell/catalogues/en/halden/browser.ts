@@ -10,6 +10,7 @@ export const browser: Translated<typeof zh> = {
   openExternal: 'Open in external browser',
   downloadRefused: 'Files can\'t be downloaded here. Use "Open in external browser" above the page.',
   printRefused: 'Pages can\'t be printed here. Use "Open in external browser" above the page.',
+  windowRefused: 'Pages can\'t open new windows here. Use "Open in external browser" above the page.',
   fileSaved: 'File saved: {{path}}',
   loading: 'Loading...',
   newTab: 'New tab',

@@ -7,6 +7,7 @@ export const browser = {
   openExternal: '在外部浏览器打开',
   downloadRefused: '这里不能下载文件，请点击页面上方的“在外部浏览器打开”。',
   printRefused: '这里不能打印，请点击页面上方的“在外部浏览器打开”。',
+  windowRefused: '这里不能打开新窗口，请点击页面上方的“在外部浏览器打开”。',
   fileSaved: '文件已保存：{{path}}',
   loading: '加载中...',
   newTab: '新建标签页',

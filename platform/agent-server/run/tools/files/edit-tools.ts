@@ -18,8 +18,8 @@ export const writeTool = defineTool({
     const before = textBeforeChange(place);
     if (before && !scope.seenFiles.knows(scope.sessionID, place.real)) {
       throw new Error(
-        `${place.path} exists, and you have not read its current text, which the user may have written or changed. ` +
-          'Read it first, and keep what is still needed',
+        `${place.path} exists, and you have not read all of its current text, which the user may have written or changed. ` +
+          'Read it first, to its end, and keep what is still needed. Where lines are too long to be read, use edit or a script',
       );
     }
     applyChange(scope, call, { place, before, after: content });

@@ -102,7 +102,7 @@ test('a text is not replaced as a whole before the session has read it as it is 
   const agent = await startAgent({ files: { page: 'title\nfoot', other: 'old\n', empty: '' } });
   await agent.results(read('page'));
   writeFileSync(agent.path('page'), "the user's title\nfoot");
-  const refusal = expect.stringContaining('have not read its current text');
+  const refusal = expect.stringContaining('have not read all of its current text');
   expect(await agent.results(write('page', 'title\nnew foot'), edit('page', 'foot', 'new foot'))).toEqual([
     refusal,
     expect.stringContaining('Edited'),
@@ -122,6 +122,24 @@ test('a text is not replaced as a whole before the session has read it as it is 
     expect.stringContaining('Edited'),
     refusal,
   ]);
+});
+
+test('write replaces a long file only after all of it was read, in any order', async () => {
+  const text = Array.from({ length: 30 }, (_, index) => `product ${index + 1}\n`).join('');
+  const agent = await startAgent({ files: { list: text, minified: 'x'.repeat(5000) } });
+  const refusal = expect.stringContaining('have not read all of its current text');
+
+  await agent.results(read('list', { limit: 10 }));
+  expect(await agent.results(write('list', 'product 1'))).toEqual([refusal]);
+  await agent.results(read('list', { offset: 21 }));
+  expect(await agent.results(write('list', 'product 1'))).toEqual([refusal]);
+  expect(readFileSync(agent.path('list'), 'utf8')).toBe(text);
+
+  await agent.results(read('list', { offset: 11, limit: 10 }));
+  expect(await agent.results(write('list', 'product 1'))).toEqual([expect.stringContaining('Replaced')]);
+
+  await agent.results(read('minified'));
+  expect(await agent.results(write('minified', 'x'))).toEqual([refusal]);
 });
 
 test('a patch asks once for each file, and changes all of them or none', async () => {

@@ -31,16 +31,17 @@ export const readTool = defineTool({
     call.showPath(filePath);
     const place = await permitFile(scope, 'read', filePath);
     const { size } = statsOfPlainFile(place);
-    // Before the content is read: a change during the reading counts as unseen.
-    scope.seenFiles.note(scope.sessionID, place.real);
+    const noteRead = scope.seenFiles.reading(scope.sessionID, place.real);
     const sample = await firstBytesOf(place.real, SAMPLE_BYTES);
     if (imageMimeOf(sample)) return readImage(scope, place);
     if (sample.includes(0) && !utf16Of(sample)) {
       throw new Error(`${place.path} is a binary file (${size} bytes); use a program that knows its format`);
     }
-    const page = await readPage(place, Math.max(offset, 1), limit, scope.signal);
-    const note = page.includes('\uFFFD') ? '\n\n[\uFFFD stands for bytes that are not UTF-8, GBK or UTF-16.]' : '';
-    return { output: page + note };
+    const first = Math.max(offset, 1);
+    const { text, next } = await readPage(place, first, limit, scope.signal);
+    noteRead({ first, next });
+    const note = text.includes('\uFFFD') ? '\n\n[\uFFFD stands for bytes that are not UTF-8, GBK or UTF-16.]' : '';
+    return { output: text + note };
   },
 });
 
@@ -57,10 +58,17 @@ function readImage(scope: RunScope, place: Place): ToolResult {
   return { output: `Image: ${place.path}`, images: image && [image] };
 }
 
-async function readPage(place: Place, first: number, limit: number, signal: AbortSignal): Promise<string> {
+interface Page {
+  text: string;
+  /** The first line that is not shown, or only in part; infinite when there is none up to the end of the file. */
+  next: number;
+}
+
+async function readPage(place: Place, first: number, limit: number, signal: AbortSignal): Promise<Page> {
   const page: string[] = [];
   let number = 0;
   let bytes = 0;
+  let next = Number.POSITIVE_INFINITY;
   for await (const line of linesOf(place, signal)) {
     number += 1;
     if (number < first) continue;
@@ -68,13 +76,15 @@ async function readPage(place: Place, first: number, limit: number, signal: Abor
     const shown = `${number}\t${cutEnd(line, MAX_LINE_CHARACTERS)}${note}`;
     bytes += Buffer.byteLength(shown) + 1;
     if (page.length >= limit || bytes > MAX_PAGE_BYTES) {
-      return `${page.join('\n')}\n\n[The file goes on. Read on with offset ${number}.]`;
+      const text = `${page.join('\n')}\n\n[The file goes on. Read on with offset ${number}.]`;
+      return { text, next: Math.min(next, number) };
     }
+    if (note) next = Math.min(next, number);
     page.push(shown);
   }
-  if (number === 0) return '[The file is empty.]';
+  if (number === 0) return { text: '[The file is empty.]', next };
   if (page.length === 0) throw new Error(`${place.path} has only ${number} lines`);
-  return page.join('\n');
+  return { text: page.join('\n'), next };
 }
 
 /** Holds no more of a line than will be shown: a file of gigabytes may be a single one. */
