@@ -429,3 +429,31 @@ it("opens a card's file beside the conversation, or says that it is missing", as
   await link.click();
   expect(await until('the request', () => page.evaluate('window.opened'))).toEqual({ path: inWorkspace('demo.html') });
 });
+
+it('follows a link from one element of a board to another', async () => {
+  const { page, board, path, agentDoes } = await userWithBoard();
+  const large = { ...box('large', 0, 800, RED), height: 480 };
+  await agentDoes('Far away', draw(large, box('target', 0, 2000, GREEN)));
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.canvas.click({ force: true });
+  await page.keyboard.press('Control+k');
+  const { origin } = new URL(page.url());
+  await board.editor.locator('.excalidraw-hyperlinkContainer input').fill(`${origin}/index.html?element=target`);
+  await page.keyboard.press('Enter');
+  await board.editor.locator('a[href$="?element=target"]').click();
+  await until('only the target', async () => (await board.paints(GREEN)) && !(await board.paints(BLUE)));
+});
+
+it('leaves the keyboard to the prompt that is clicked while a text on the board is being written', async () => {
+  const { page, view, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.chooseTool('text');
+  await board.canvas.click({ force: true, position: { x: 60, y: 300 } });
+  await page.keyboard.type('会议');
+  await view.editor.click();
+  await page.keyboard.type('hello');
+  expect(await view.editor.textContent()).toBe('hello');
+  await until('the text', () => elementsOf(path).some(({ text }) => text === '会议'));
+});

@@ -2,6 +2,7 @@ import {
   CaptureUpdateAction,
   Excalidraw,
   exportToBlob,
+  isElementLink,
   isInvisiblySmallElement,
   MainMenu,
   restore,
@@ -25,6 +26,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
+import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
 import './board-canvas.css';
@@ -77,6 +79,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const shiftIsDown = useRef(false);
   const wrapper = useRef<HTMLDivElement>(null);
   useTextOfPastedWebPages(wrapper);
+  useTextFinishedByPressOutside(wrapper);
 
   const keepApi = useStableCallback((given: ExcalidrawImperativeAPI) => {
     api.current = given;
@@ -111,6 +114,13 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     return false;
   });
 
+  const openLink = useStableCallback<Parameters<BoardCanvasProps['onLinkOpen']>, void>((element, event) => {
+    if (!element.link || !isElementLink(element.link)) return onLinkOpen(element, event);
+    // The canvas makes links to its own elements, but leaves it to the page to follow them.
+    event.preventDefault();
+    api.current?.scrollToContent(element.link, { animate: true });
+  });
+
   return (
     <div
       ref={wrapper}
@@ -125,7 +135,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
         initialData={initialData}
         excalidrawAPI={keepApi}
         onChange={report}
-        onLinkOpen={onLinkOpen}
+        onLinkOpen={openLink}
         onPaste={paste}
         onLibraryChange={storeLibrary}
         // The canvas also sets the language of the whole document.
