@@ -42,7 +42,7 @@ export interface BrowserEventPayloads {
   'did-fail-load': { errorCode: number; errorDescription: string; url: string };
   /** A file that the page has made is in the user's download folder. */
   'file-saved': { path: string };
-  /** The page wanted to download anything else. */
+  /** The user wanted to download anything else from the page. */
   'download-refused': { url: string };
   'print-refused': NoPayload;
   /** The page wants to open this address in a new window, and the user would lose the text that they have typed here. */

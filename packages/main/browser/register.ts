@@ -41,6 +41,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
   const service = new BrowserAutomationService(agentRuntimes(browserRuntimeRegistry, config.workspaces), coordinator);
   const browserAutomationGateway = new BrowserAutomationGateway(service, log);
+  const editModeController = new EditModeController();
   const unsavedBoards = new UnsavedBoards(() => pages.sendToMainWindow('board:saveNow', undefined));
 
   mainWindow.onCreated((window) => {
@@ -67,6 +68,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.closeTabsOf(sessionId);
   });
   cleanup.addServiceStop('unsavedBoards.saveAll', () => unsavedBoards.saveAll(), BOARD_SAVE_LIMIT_MS);
+  cleanup.addServiceStop('editModeController.saveLastEdits', () => editModeController.saveLastEdits());
   cleanup.addServiceStop('browserAutomationGateway.stop', () => browserAutomationGateway.stop());
   cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());
   cleanup.addStep('destroying-views', 'browserViewManager.destroyAllTabs', () => browserViewManager.destroyAllTabs());
@@ -78,10 +80,10 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     service,
     gateway: browserAutomationGateway,
     awayFolderOf,
+    saveLastEdits: (tabId) => editModeController.saveLastEdits(tabId),
     views: shell.views,
     log,
   });
-  const editModeController = new EditModeController();
   registerEditActions(actions, { scopes, controller: editModeController, log });
   registerBoardActions(actions, {
     boards: new BoardService(),

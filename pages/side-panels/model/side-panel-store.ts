@@ -149,9 +149,7 @@ export class SidePanelStore {
       this.setTabs(tabsAfter(surfaceTabs, event), tabsAfter(browserTabs, event));
     }
 
-    if (event.type === 'download-refused' && own && !surfaceTabs.find(({ id }) => id === tabId)?.agentControlled) {
-      this.answerDownload(event.payload.url);
-    }
+    if (event.type === 'download-refused' && own) this.answerDownload(event.payload.url);
     if (event.type === 'new-window' && own) void this.openTab({ url: event.payload.url });
     if (event.type === 'print-refused' && own) showHudToast(i18n.t('halden.browser.printRefused'));
     if (event.type === 'window-refused' && own) showHudToast(i18n.t('halden.browser.windowRefused'));

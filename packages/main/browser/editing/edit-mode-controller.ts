@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fieldsOf } from '@velmor/shared/is-record';
 import {
   EDIT_FAILURES,
@@ -13,6 +14,8 @@ import { checkUnchanged, type EditSession, replaceEditedFile, sha256Hex } from '
 import { callDocument, callEdits, callPicker, type EditedPage, type ElementEdit } from './page-calls.ts';
 
 const RELOAD_TIMEOUT_MS = 10_000;
+/** A page whose script never ends cannot be saved, and must still close. */
+const LAST_SAVE_LIMIT_MS = 5000;
 const BYTE_ORDER_MARK = '\uFEFF';
 
 export const PAGE_NOT_READY = 'Browser page is not ready';
@@ -28,6 +31,8 @@ export interface EditRequest {
 /** Edits workspace pages in their tabs. The edited file is read in the page, and a session only stores its path. */
 export class EditModeController {
   private readonly sessions = new Map<string, EditSession>();
+  /** The pages of the sessions. */
+  private readonly pages = new Map<string, Omit<EditRequest, 'url'>>();
   /** The end of the last step for each key with work in progress. */
   private readonly turns = new Map<string, Promise<unknown>>();
 
@@ -41,6 +46,18 @@ export class EditModeController {
 
   endSession(key: string): void {
     this.sessions.delete(key);
+    this.pages.delete(key);
+  }
+
+  /**
+   * Call this before a tab, or the program, ends: the automatic saves lag behind the user, by seconds in a large page.
+   * Never fails.
+   */
+  async saveLastEdits(tabId = ''): Promise<void> {
+    const edited = [...this.pages.values()].filter(({ key }) => key.endsWith(tabId));
+    if (edited.length === 0) return;
+    const saves = edited.map((page) => this.save({ ...page, url: page.webContents.url }, false));
+    await Promise.race([Promise.allSettled(saves), pause(LAST_SAVE_LIMIT_MS, undefined, { ref: false })]);
   }
 
   /** Waits for the user's next click. The first pick of a tab opens its session. */
@@ -51,6 +68,8 @@ export class EditModeController {
       if (!eligibility.editable) throw new Error('Only workspace HTML files can be edited');
       if (!this.hasSession(request.key)) {
         this.sessions.set(request.key, await openSession(eligibility.filePath, webContents));
+        this.pages.set(request.key, request);
+        webContents.on('destroyed', () => this.endSession(request.key));
       }
       const session = this.sessions.get(request.key);
       if (session) await giveFile(session, webContents);

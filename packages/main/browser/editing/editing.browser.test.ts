@@ -38,7 +38,8 @@ async function editing(content: string | Buffer) {
   };
   const actions = new ActionDispatcher();
   const scopes = { resolveScopeViewManager: () => manager };
-  registerEditActions(actions, { scopes, controller: new EditModeController(), log: { warn: () => {} } });
+  const controller = new EditModeController();
+  registerEditActions(actions, { scopes, controller, log: { warn: () => {} } });
 
   async function ask(action: Action, params: object = {}) {
     const scope = { workspacePath: dirname(file), sessionId: 'mine', tabId: 'tab' };
@@ -65,6 +66,7 @@ async function editing(content: string | Buffer) {
     view,
     tab,
     manager,
+    controller,
     ask,
     click,
     startPick,
@@ -123,6 +125,22 @@ test('typing replaces the picked text, no marks are saved, and the page gets nei
   await click('h1');
   await press('Escape', 'Escape', 27);
   expect(await answer).toEqual({ code: 0, data: null, msg: 'ok' });
+});
+
+test('what is typed after the last automatic save is written before the tab ends', async () => {
+  const { controller, view, pick, type, saved } = await editing(documentOf('<h1>Title</h1>'));
+  await controller.saveLastEdits();
+  await pick('h1');
+  await type('Last words');
+  await controller.saveLastEdits('other');
+  expect(saved()).toContain('<h1>Title</h1>');
+  await controller.saveLastEdits('tab');
+  expect(saved()).toContain('<h1>Last words</h1>');
+
+  await type('!');
+  view.destroy();
+  await controller.saveLastEdits();
+  expect(saved()).toContain('<h1>Last words</h1>');
 });
 
 test('the rest of the file stays as its author has written it', async () => {

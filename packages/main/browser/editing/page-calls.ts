@@ -3,7 +3,7 @@ import editsScript from './page-scripts/element-edits.ts?page-script';
 import pickerScript from './page-scripts/element-picker.ts?page-script';
 import documentScript from './page-scripts/serialize-document.ts?page-script';
 
-export type EditedPage = Pick<PageView, 'runScript' | 'focus' | 'reload' | 'on'>;
+export type EditedPage = Pick<PageView, 'url' | 'runScript' | 'focus' | 'reload' | 'on'>;
 
 /** Each calls a function of one file in "page-scripts". The answer is null when the page leaves first. */
 export const callPicker = caller<'pick' | 'cancelPicker'>(pickerScript);

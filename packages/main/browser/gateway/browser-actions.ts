@@ -29,6 +29,8 @@ interface BrowserActionNeeds {
   gateway: Pick<BrowserAutomationGateway, 'isRunning'>;
   views: Pick<PageViews, 'find'>;
   awayFolderOf: AwayFolderOf;
+  /** Writes what the user has just typed into an edited page to its file. */
+  saveLastEdits(tabId: string): Promise<void>;
   log: Logger;
 }
 
@@ -82,7 +84,7 @@ function serveRuntimes(serve: Serve, { scopes, registry, service }: BrowserActio
   serve('browser:resetBridge', releaseRuntime);
 }
 
-function serveTabs(serve: Serve, { scopes, service, views, log }: BrowserActionNeeds): void {
+function serveTabs(serve: Serve, { scopes, service, views, log, saveLastEdits }: BrowserActionNeeds): void {
   serve('browser:createTab', async (params) => {
     const { filePath, activate, sessionId } = params;
     const manager = scopes.resolveScopeViewManager(params);
@@ -98,9 +100,10 @@ function serveTabs(serve: Serve, { scopes, service, views, log }: BrowserActionN
     const registered = scopes.resolveScopeViewManager(params).registerSurfaceWebContents(tabId, page, sessionId);
     if (!registered) fail('tab not found or surface is not webview');
   });
-  serve('browser:closeTab', (params) => {
+  serve('browser:closeTab', async (params) => {
     const tabId = required('tabId', params.tabId);
     log.info(`[Bridge:browser] closeTab request tab=${tabId} ${describe(params)}`);
+    await saveLastEdits(tabId);
     if (!scopes.resolveScopeViewManager(params).closeTab(tabId, { sessionId: params.sessionId })) fail('tab not found');
     const runtimeId = resolveScopeRuntimeId(params);
     if (runtimeId) service.releaseTab(runtimeId, tabId);

@@ -31,16 +31,19 @@ test('at the limit an agent tab replaces the oldest user tab, then a finished on
   expect(await agentTab()).toBe('');
 });
 
-test('at the limit a user tab replaces the oldest page that the agent has finished with, but not the shown one', async () => {
+test('at the limit a user tab replaces a page that the agent has finished with, unless it is shown or holds typed text', async () => {
   const { manager, create, ids } = setUp();
   const result = await create({ isAiTab: true, sessionId: 'a', presentation: 'panel' });
   const work = [];
-  for (const sessionId of ['a', 'b', 'c']) work.push(await create({ isAiTab: true, sessionId }));
+  for (const sessionId of ['a', 'b', 'c', 'd']) work.push(await create({ isAiTab: true, sessionId }));
   for (const id of [result, ...work]) manager.markAgentTabDone(id);
-  const [shown = '', ...hidden] = work;
+  const [shown = '', form = '', ...hidden] = work;
   manager.switchTab(shown);
-  const kept = [result, shown];
-  for (let count = 0; count < 4; count += 1) kept.push(await create({ sessionId: 'd' }));
+  const page = testView();
+  manager.registerSurfaceWebContents(form, page);
+  page.tell('text-entered');
+  const kept = [result, shown, form];
+  for (let count = 0; count < 3; count += 1) kept.push(await create({ sessionId: 'd' }));
 
   for (const _ of hidden) kept.push(await create({ sessionId: 'd' }));
   expect(ids()).toEqual(kept);
@@ -212,7 +215,11 @@ test('the first live page gets a tab and loads its address, and another one may 
   expect(first.loadUrl.mock.calls).toEqual([['https://example.test/']]);
   first.tell('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '' });
   manager.markAgentTabActive(tabId);
+  first.tell('text-entered');
+  expect(manager.hasUserText()).toBe(true);
   first.destroy();
+  // What the user has typed ends with the page, and nobody must ask about it any more.
+  expect(manager.hasUserText()).toBe(false);
   expect(events().map(({ type }) => type)).toEqual(['tab-created', 'agent-control-started', 'agent-control-ended']);
   expect([register(second), await manager.waitForTabWebContents(tabId)]).toEqual([true, second]);
 });
@@ -318,8 +325,8 @@ test.each([
   ['http://localhost:5173/', true],
   ['http://localhost.example.com/', false],
   ['https://example.com/', false],
-])('a page may save the files that it makes: %s %s, and none while the agent works in it', async (url, allowed) => {
-  const { manager, create } = setUp();
+])('a page may save the files that it makes: %s %s, but not for an agent', async (url, allowed) => {
+  const { manager, create, coordinator, runtimeId, events } = setUp();
   const tabId = await create();
   const page = Object.assign(testView(), { url });
   manager.registerSurfaceWebContents(tabId, page);
@@ -329,6 +336,13 @@ test.each([
     return !request.defaultPrevented;
   };
   expect(maySave()).toBe(allowed);
+  const refuse = () => page.tell('download-refused', { url: 'https://a.test/x.zip' });
+  const notices = () => events().filter(({ type }) => type === 'download-refused').length;
   manager.markAgentTabActive(tabId);
-  expect(maySave()).toBe(false);
+  refuse();
+  expect([maySave(), notices()]).toEqual([false, 0]);
+  // The user clicks in a page that the agent still holds.
+  coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
+  refuse();
+  expect([maySave(), notices()]).toEqual([allowed, 1]);
 });

@@ -35,11 +35,10 @@ export function tabToEvict(open: OpenTabs): BrowserTabRecord | undefined {
 
 /**
  * The tab that is closed when the user opens one more than the limit. The side panel has no page for most tabs in which
- * the agent has worked, so the user could not make room.
+ * the agent has worked, so the user could not make room. It has one for every tab into which they have typed.
  */
 export function tabToReplace(open: OpenTabs): BrowserTabRecord | undefined {
-  const work = open.tabs.filter((tab) => isFinishedWork(tab, open) && tab.id !== open.shownId);
-  return work.find((tab) => !tab.hasUserText) ?? work[0];
+  return open.tabs.find((tab) => isFinishedWork(tab, open) && tab.id !== open.shownId && !tab.hasUserText);
 }
 
 function isFinishedWork(tab: BrowserTabRecord, { isFinished }: OpenTabs): boolean {

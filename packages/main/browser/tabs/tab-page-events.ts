@@ -15,12 +15,15 @@ interface TabPageListener {
   onDocumentReady(): void;
   onCrash(crash: PageViewEvents['render-process-gone']): void;
   onDestroyed(): void;
+  isUserActive(): boolean;
   log: Logger;
 }
 
 /** Keeps a tab's record in step with its page, and forwards the page's events. */
 export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, listener: TabPageListener): Unsubscribe[] {
   const { send, log } = listener;
+  // An agent keeps its hold on a tab for a while after its last call, when the user may already use the page.
+  const isAgentActing = () => tab.agentControlled && !listener.isUserActive();
   const readHistory = () => {
     const abilities = { canGoBack: page.canGoBack(), canGoForward: page.canGoForward() };
     Object.assign(tab, abilities);
@@ -42,10 +45,12 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     }),
     page.on('will-save-file', (request) => {
       // Other sites are at hand in the user's own browser, and the agent has tools for files.
-      if (tab.agentControlled || !PAGE_OF_THIS_MACHINE.test(page.url)) request.preventDefault();
+      if (isAgentActing() || !PAGE_OF_THIS_MACHINE.test(page.url)) request.preventDefault();
     }),
     page.on('file-saved', ({ path }) => send(tab, 'file-saved', { path })),
-    page.on('download-refused', ({ url }) => send(tab, 'download-refused', { url: sentUrl(url) })),
+    page.on('download-refused', ({ url }) => {
+      if (!isAgentActing()) send(tab, 'download-refused', { url: sentUrl(url) });
+    }),
     page.on('print-refused', () => send(tab, 'print-refused', {})),
     page.on('did-start-loading', () => {
       tab.isLoading = true;

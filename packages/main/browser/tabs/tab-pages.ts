@@ -41,6 +41,7 @@ export class TabPages {
       ...confineToWorkspace(tab, page, { directory, isUserActive, endRecords, log }),
       ...bindWebContentsEvents(tab, page, {
         send,
+        isUserActive,
         log,
         onDocumentReady: () => this.needs.onDocumentReady(tab),
         onCrash: ({ reason, exitCode }) => {
@@ -137,6 +138,7 @@ export class TabPages {
     surface.unregisterWebContents(tab.id, page);
     tab.releasePage();
     tab.isLoading = false;
+    tab.hasUserText = false;
     this.needs.onPageLost(tab);
     const error = new BrowserAutomationError('RENDERER_GONE', `Browser renderer for tab ${tab.id} ${how}`, {
       suggestedAction: 'list_tabs_then_claim_or_open',

@@ -139,7 +139,11 @@ test('a failed first pick is reported once, and the second click on the toggle e
 test.each([
   ['the browser is hidden', { browserVisible: false }, ['AutoSaveHtml', 'FinishElement', 'CancelPicker']],
   ['the address changes', { activeTab: { ...TAB, url: 'x' } }, ['AutoSaveHtml', 'FinishElement', 'CancelPicker']],
-  ['the session changes', { scope: { ...SCOPE, sessionId: 'next' } }, ['FinishElement', 'CancelPicker']],
+  [
+    'the session changes',
+    { scope: { ...SCOPE, sessionId: 'next' } },
+    ['AutoSaveHtml', 'FinishElement', 'CancelPicker'],
+  ],
   ['the page crashes', { browserTabs: [{ ...TAB, error: 'crashed' }] }, ['FinishElement', 'CancelPicker']],
   ['the tab is closed', { browserTabs: [] }, []],
 ])('edit mode ends when %s', async (_, change, requests) => {
@@ -152,6 +156,20 @@ test.each([
   expect([view().isEditing, sent]).toEqual([false, requests]);
   for (const params of host.got('browser:editCancelPicker'))
     expect(params).toEqual({ ...SCOPE, tabId: 'tab', exit: true });
+});
+
+test.each<[string, (mode: EditMode) => void]>([
+  ['another session is shown', (mode) => mode.follow({ ...SHOWN, scope: { ...SCOPE, sessionId: 'next' } })],
+  ['the panel goes away', (mode) => mode.dispose()],
+])('the last letters are saved although a save still runs when %s', async (_, leave) => {
+  const { mode, sent, answers } = await editing();
+  const running = lateAnswer();
+  answers.AutoSaveHtml = running.handler;
+  await vi.advanceTimersByTimeAsync(250);
+  leave(mode);
+  running.give(success());
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent.filter((name) => name !== 'FinishElement')).toEqual(['AutoSaveHtml', 'AutoSaveHtml', 'CancelPicker']);
 });
 
 test('a tab that the host no longer knows ends edit mode without a message', async () => {

@@ -111,9 +111,7 @@ export class EditMode {
     if (!context) return true;
     if (!discard && !(await this.saveAll(context, explained))) return this.context !== context;
     if (!this.endEditContext(context) || !notifyMain) return true;
-    // Edit mode is over whatever the page answers.
-    const finished = Promise.allSettled([callHost('browser:editFinishElement', addressOf(context), SILENT)]);
-    this.leaving = finished.then(() => cancelPicker(context));
+    this.leaving = endInHost(context);
     await this.leaving;
     return true;
   }
@@ -141,7 +139,8 @@ export class EditMode {
     const isOver = !tabIsShown || activeTab.url !== context.url || activeTab.agentControlled;
     const tab = browserTabs.find(({ id }) => id === context.tabId);
     // After a crash or a failed load the edited document is gone, and no save can succeed.
-    if (!isSameScope(scope, context.scope) || tab?.error) void this.exitEditMode({ discard: true });
+    if (!isSameScope(scope, context.scope)) this.leaveSession(context);
+    else if (tab?.error) void this.exitEditMode({ discard: true });
     else if (!tab) void this.exitEditMode({ discard: true, notifyMain: false });
     else if (isOver) void this.leavePage(context, tabIsShown);
     context.isOver = isOver;
@@ -149,7 +148,15 @@ export class EditMode {
 
   dispose(): void {
     const { context } = this;
-    if (context && this.endEditContext(context, false)) void cancelPicker(context);
+    if (!context || !this.endEditContext(context, false)) return;
+    // Both at once, because a new panel may start to edit before the save has ended. The host runs them in this order.
+    void context.queue.then(() => Promise.all([saveLastEdits(context), cancelPicker(context)]));
+  }
+
+  /** The view already shows another session, and cannot wait for the last save. */
+  private leaveSession(context: EditContext): void {
+    if (!this.endEditContext(context)) return;
+    this.leaving = context.queue.then(() => saveLastEdits(context)).then(() => endInHost(context));
   }
 
   /** Runs at every change of the tabs until edit mode has ended. */
@@ -236,6 +243,17 @@ function enqueueEditRequest(context: EditContext, task: () => Promise<unknown>):
   const request = context.queue.then(task);
   context.queue = Promise.allSettled([request]);
   return request;
+}
+
+/** The automatic saves before have already shown a failure that lasts. */
+function saveLastEdits(context: EditContext): Promise<unknown> {
+  return Promise.allSettled([callHost('browser:editAutoSaveHtml', addressOf(context), SILENT)]);
+}
+
+/** Edit mode is over whatever the page answers. */
+async function endInHost(context: EditContext): Promise<void> {
+  await Promise.allSettled([callHost('browser:editFinishElement', addressOf(context), SILENT)]);
+  await cancelPicker(context);
 }
 
 function cancelPicker(context: EditContext): Promise<unknown> {
