@@ -86,13 +86,14 @@ export function configureWebContents(
   page: PageView,
   { send, isUserActive }: { send: TabEventSender; isUserActive(): boolean },
 ): Unsubscribe {
+  const isUsersWish = () => !tab.agentControlled || isUserActive();
   return page.on('new-window', ({ url }) => {
     if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) {
       // Other sites open empty windows for advertisements too.
-      if (!tab.agentControlled && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
+      if (isUsersWish() && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
       return;
     }
-    if (tab.hasUserText && (!tab.agentControlled || isUserActive())) {
+    if (tab.hasUserText && isUsersWish()) {
       send(tab, 'new-window', { url: sentUrl(url) });
       return;
     }
