@@ -46,15 +46,17 @@ export class StorageCopy {
     this.database ??= database;
     const [page] = this.pages;
     if (this.database === database || !page) return;
+    const temporary = `${this.file}.tmp`;
     try {
       const expression = `location.origin === '${APP_ORIGIN}' ? JSON.stringify(localStorage) : ''`;
       const data = String(scriptValue(await page.session.send('Runtime.evaluate', { expression })));
       if (data === '' || data === this.copied) return;
-      writeFileSync(`${this.file}.tmp`, data, { mode: 0o600 });
-      renameSync(`${this.file}.tmp`, this.file);
+      writeFileSync(temporary, data, { mode: 0o600 });
+      renameSync(temporary, this.file);
       this.copied = data;
     } catch {
       // The disk is still full, or the page is being closed. The next check tries again.
+      rmSync(temporary, { force: true });
     }
   }
 
