@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { permitFile } from '../../permissions/permits.ts';
 import { defineTool } from '../tool.ts';
-import { applyChange, textBeforeChange, withLineEndsOf } from './file-changes.ts';
+import { applyChange, inFormatOf, textBeforeChange, withLineEndsOf } from './file-changes.ts';
 
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
 
@@ -22,7 +22,7 @@ export const writeTool = defineTool({
           'Read it first, to its end, and keep what is still needed. Where lines are too long to be read, use edit or a script',
       );
     }
-    applyChange(scope, call, { place, before, after: content });
+    applyChange(scope, call, { place, before, after: inFormatOf(before ?? '', content) });
     scope.seenFiles.note(scope.sessionID, place.real);
     return { output: `${before === null ? 'Created' : 'Replaced'} ${place.path}` };
   },

@@ -9,6 +9,7 @@ import { isText, readPlainFile } from './file-content.ts';
 /** Both versions of a changed file are kept for the diff. */
 const MAX_EDITED_BYTES = 8 * 1024 * 1024;
 const NEW_FILE_MODE = 0o666;
+const BYTE_ORDER_MARK = '\uFEFF';
 
 /** Null means that there is no file. */
 export interface Change {
@@ -60,4 +61,10 @@ export function applyChange(scope: RunScope, call: ToolCall, { place, before, af
 /** Models never see carriage returns, so what they write gets the line ends of a file that has them throughout. */
 export function withLineEndsOf(file: string, text: string): string {
   return file.includes('\r\n') && !/(?<!\r)\n/.test(file) ? text.replace(/\r?\n/g, '\r\n') : text;
+}
+
+/** Models don't see the byte order mark either. Excel shows Chinese in a CSV file correctly only if it has one. */
+export function inFormatOf(file: string, text: string): string {
+  const lacksMark = file.startsWith(BYTE_ORDER_MARK) && text !== '' && !text.startsWith(BYTE_ORDER_MARK);
+  return (lacksMark ? BYTE_ORDER_MARK : '') + withLineEndsOf(file, text);
 }

@@ -142,6 +142,24 @@ test('write replaces a long file only after all of it was read, in any order', a
   expect(await agent.results(write('minified', 'x'))).toEqual([refusal]);
 });
 
+test('write keeps the byte order mark and the line ends of the file that it replaces', async () => {
+  const agent = await startAgent({
+    files: { excel: '\uFEFF学号,姓名\r\n1,王伟\r\n', mixed: 'a\r\nb\n', marked: '\uFEFFold' },
+  });
+  await agent.results(
+    ...[read('excel'), write('excel', '学号,姓名\n2,李娜\n')],
+    ...[read('mixed'), write('mixed', 'a\nb\n')],
+    ...[read('marked'), write('marked', '\uFEFFnew')],
+  );
+  expect(['excel', 'mixed', 'marked'].map((name) => agent.read(name))).toEqual([
+    '\uFEFF学号,姓名\r\n2,李娜\r\n',
+    'a\nb\n',
+    '\uFEFFnew',
+  ]);
+  await agent.results(write('excel', ''));
+  expect(agent.read('excel')).toBe('');
+});
+
 test('a patch asks once for each file, and changes all of them or none', async () => {
   const agent = await startAgent({ permission: { edit: 'ask' }, files: { a: 'one\r\n', b: 'gone\n' } });
   const change = ['--- a/a', '+++ b/a', '@@ -1 +1 @@', '-one', '+two', '--- /dev/null', '+++ b/new/c', '@@', '+made'];
