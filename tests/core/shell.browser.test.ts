@@ -1,4 +1,13 @@
-import { chmodSync, chownSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
@@ -121,6 +130,29 @@ it('writes what the pages store to the disk at once, also when they store someth
     await page.evaluate(`localStorage.setItem('draft', '${text}')`);
     await until('the text on the disk', () => home.filesHolding(text).length > 0);
   }
+});
+
+it('keeps what the pages have stored when the browser has deleted its database, as after a full disk', async () => {
+  const { home, start } = await newUser();
+  const first = (await start()).program;
+  await first.page.evaluate(`localStorage.setItem('kept', 'yes')`);
+  await first.stop();
+
+  const { program } = await start();
+  const database = join(home.userData, 'window-profile', 'Default', 'Local Storage', 'leveldb');
+  // What the browser writes from now on goes to deleted files.
+  renameSync(database, `${database}-deleted`);
+  rmSync(`${database}-deleted`, { recursive: true });
+  await program.page.evaluate(`localStorage.setItem('draft', 'typed-later')`);
+  await until('the copy', () => home.filesHolding('typed-later').length > 0);
+  await program.stop();
+
+  const { page } = (await start()).program;
+  const stored = () => page.evaluate(`[localStorage.getItem('kept'), localStorage.getItem('draft')]`);
+  expect(await stored()).toEqual(['yes', 'typed-later']);
+  await page.evaluate(`localStorage.removeItem('draft')`);
+  await page.reload();
+  expect(await stored()).toEqual(['yes', null]);
 });
 
 it('lets the user answer the page’s request for a folder', async () => {

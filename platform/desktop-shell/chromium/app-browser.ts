@@ -5,6 +5,7 @@ import { type ChromiumProcess, chromiumArguments, findChromium, startChromium } 
 import { PageTarget } from './page-target.ts';
 import { dropStoredAnswers, passCommandLine, prepareProfile } from './profile.ts';
 import type { EventPayload, ProtocolSession } from './protocol-client.ts';
+import { StorageCopy } from './storage-copy.ts';
 
 export type Screen = 'x11' | 'wayland' | 'system' | 'none';
 
@@ -37,11 +38,14 @@ export class AppBrowser {
   displays: (Display & { scale: number })[] = [];
   private takePage: ((page: PageTarget) => void) | null = null;
   private firstWindow: Promise<PageTarget> | null = null;
+  private readonly storageCopy: StorageCopy;
 
   private constructor(
     readonly chromium: ChromiumProcess,
     private readonly options: AppBrowserOptions,
-  ) {}
+  ) {
+    this.storageCopy = new StorageCopy(options.profileFolder);
+  }
 
   static async prepare(profileFolder: string, downloadFolder: string): Promise<void> {
     await prepareProfile(profileFolder, preferences(downloadFolder));
@@ -112,6 +116,7 @@ export class AppBrowser {
   private async setUp(): Promise<void> {
     const { session } = this;
     session.on('Target.attachedToTarget', (attached) => this.receive(attached));
+    session.onEnd(this.storageCopy.start());
     // With a date, or the browser would drop it with its last window. The server forgets it long before.
     const expires = Date.now() / 1000 + COOKIE_LIFE_S;
     const cookie = {
@@ -150,6 +155,7 @@ export class AppBrowser {
     });
     try {
       const [page] = await Promise.all([opened, this.askForWindow()]);
+      this.storageCopy.add(page);
       return page;
     } finally {
       clearTimeout(timer);
