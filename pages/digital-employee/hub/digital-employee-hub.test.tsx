@@ -144,7 +144,7 @@ test('a task whose agent waits for the user says so in the list and in its detai
   await screen.findByRole('button', { name: /Blank page.*处理中/ });
   const permission = { id: 'per_1', sessionID: 's1', metadata: {} };
   act(() => halden.setState({ permissionBySessionId: { s1: permission } }));
-  await userEvent.click(screen.getByRole('button', { name: /Blank page.*等待你的答复/ }));
+  await userEvent.click(await screen.findByRole('button', { name: /Blank page.*等待你的答复/ }));
   expect(within(await screen.findByRole('dialog')).getByText('等待你的答复')).toBeTruthy();
 });
 
