@@ -321,6 +321,7 @@ export interface PageViewEvents {
   'did-navigate': { url: string };
   'did-navigate-in-page': { url: string };
   'did-start-loading': undefined;
+  /** Also comes when a frame of the page has changed the history. */
   'did-stop-loading': undefined;
   'page-title-set': { title: string };
   'dom-ready': undefined;

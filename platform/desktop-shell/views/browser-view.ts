@@ -191,11 +191,13 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       screen.setUp(),
     ]);
-    this.navigation = new ViewNavigation(target, (name, event) => {
+    const navigation = new ViewNavigation(target, (name, event) => {
       // The compiler cannot see that name and event still belong together.
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });
-    return { target, window, navigation: this.navigation, screen };
+    frames.on('frame-navigated', () => navigation.followFrame());
+    this.navigation = navigation;
+    return { target, window, navigation, screen };
   }
 
   /** The kernel ends the whole browser when the memory runs out. To the listeners that is a crash of each page. */

@@ -31,6 +31,8 @@ interface FrameEvents {
   report: { report: FrameReport; from: FrameScript };
   'file-chooser': FileChooser;
   'new-window': { url: string };
+  /** A frame of the page shows another document, or another place in it. */
+  'frame-navigated': undefined;
   'download-begun': EventPayload<'Page.downloadWillBegin'>;
   'download-progress': EventPayload<'Page.downloadProgress'>;
 }
@@ -65,6 +67,9 @@ export class ViewFrames extends Emitter<FrameEvents> {
       const fill = (files: string[]) => session.post('DOM.setFileInputFiles', { backendNodeId, files });
       this.emit('file-chooser', { multiple: mode === 'selectMultiple', fill });
     });
+    const noteFrame = (frameId: string) => frameId !== this.target.id && this.emit('frame-navigated');
+    session.on('Page.frameNavigated', ({ frame }) => noteFrame(frame.id));
+    session.on('Page.navigatedWithinDocument', ({ frameId }) => noteFrame(frameId));
     session.on('Page.windowOpen', ({ url }) => this.emit('new-window', { url }));
     session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
       // A click with Control or with the middle button.

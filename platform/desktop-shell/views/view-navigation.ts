@@ -10,7 +10,7 @@ const BLANK = 'about:blank';
 /** A page that is to be left and does not answer for this long is stuck in a script. */
 const STUCK_AFTER_MS = 1500;
 
-/** Follows the navigation of a view's page and reports it. Frames inside the page are ignored. */
+/** Follows the navigation of a view's page and reports it. Of frames inside the page, only their history counts. */
 export class ViewNavigation {
   url = BLANK;
   loading = false;
@@ -63,6 +63,18 @@ export class ViewNavigation {
   async reload(options?: { ignoreCache: boolean }): Promise<void> {
     await this.endStuckScript();
     this.target.postBetweenDocuments('Page.reload', options);
+  }
+
+  /** A link in a frame is a step of the history, which "back" takes back while the page stays. */
+  followFrame(): void {
+    this.inOrder(async () => {
+      const before = this.neighbours;
+      await this.readHistory();
+      const { back, forward } = this.neighbours;
+      // While the page loads, the end of that tells the same.
+      if (!this.loading && (back !== before.back || forward !== before.forward))
+        this.tell('did-stop-loading', undefined);
+    });
   }
 
   /**

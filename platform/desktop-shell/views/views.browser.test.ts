@@ -137,6 +137,28 @@ test('a view loads, reports each step, and goes back and forth', async () => {
   expect(await inPage).toEqual({ url: `${origin}/one#part` });
 });
 
+test.each(['127.0.0.1', 'localhost'])('a link in a frame from %s is a step to go back from', async (host) => {
+  const view = await openView();
+  const showInFrame = (path: string) =>
+    view.runScript(`new Promise((resolve) => {
+      const frame = document.querySelector('iframe') ?? document.body.appendChild(document.createElement('iframe'));
+      frame.onload = resolve;
+      const url = '${origin.replace('127.0.0.1', host)}${path}';
+      if (frame.src) frame.contentWindow.location = url;
+      else frame.src = url;
+    })`);
+  const abilities = () => [view.canGoBack(), view.canGoForward()];
+  await showInFrame('/one');
+  const told: boolean[][] = [];
+  view.on('did-stop-loading', () => told.push(abilities()));
+  await showInFrame('/two');
+  await soon(() => expect(told).toEqual([[true, false]]));
+  await view.runScript('window.kept = true');
+  view.goBack();
+  await soon(() => expect(abilities()).toEqual([false, true]));
+  expect([view.url, await view.runScript('window.kept')]).toEqual([`${origin}/form`, true]);
+});
+
 test('only failures of the page itself are reported, and a request for a password is refused', async () => {
   const view = await openView();
   const onFailure = vi.fn();
