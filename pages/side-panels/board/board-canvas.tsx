@@ -127,7 +127,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       ref={wrapper}
       className="board-canvas unzoomed-content @container isolate h-full"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
-      onContextMenu={keepMenuInside}
+      onContextMenuCapture={keepMenuInside}
       onDropCapture={pasteDroppedPicture}
       onPointerMoveCapture={followPointer}
       onKeyDownCapture={followShift}
