@@ -27,6 +27,7 @@ export interface ConversationSource {
   /** Replaces the list with one page. */
   updateConversation(wanted: { page: number; pageSize: number }): Promise<unknown>;
   loadMoreConversation(wanted: { page: number }): Promise<unknown>;
+  retitleConversation(conversationId: number, question: string): void;
 }
 
 /** The sidebar's body in chat mode. */
@@ -52,7 +53,8 @@ export function ConversationHistory({ source }: { source: ConversationSource }) 
 }
 
 function ConversationList(source: ConversationSource) {
-  const { conversationList, pagination, loadFailed, updateConversation, loadMoreConversation } = source;
+  const { conversationList, pagination, loadFailed } = source;
+  const { updateConversation, loadMoreConversation, retitleConversation } = source;
   const { t } = useTranslation();
   const list = useRef<HTMLDivElement>(null);
   const [loading, setLoading] = useState<'refreshing' | 'loadingMore' | null>(null);
@@ -67,13 +69,12 @@ function ConversationList(source: ConversationSource) {
   const refreshConversations = () =>
     load('refreshing', () => updateConversation({ page: 1, pageSize: pagination.pageSize }));
   const loadMoreConversations = () => {
-    if (!pagination.hasMore || !list.current) return;
-    const { scrollHeight, scrollTop, clientHeight } = list.current;
-    if (scrollHeight - scrollTop - clientHeight > LOAD_MORE_WITHIN_PX) return;
+    if (!pagination.hasMore || !list.current || isEndFar(list.current)) return;
     load('loadingMore', () => loadMoreConversation({ page: pagination.page + 1 }));
   };
   useNewConversationInView(list, conversationList);
-  useFilledList(list, conversationList, loading === null, loadMoreConversations);
+  // A deletion brings back the first page alone. At its end, the user could not scroll to load the next one.
+  useFilledList(list, conversationList, loading === null, loadMoreConversations, isEndFar);
   const reloadFirstPage = () => void updateConversation({ page: 1, pageSize: PAGE_SIZE }).catch(logFailure);
   const pullDistance = usePullToRefresh(list, loading === null, refreshConversations);
 
@@ -87,7 +88,12 @@ function ConversationList(source: ConversationSource) {
         <section key={key}>
           <h3 className="px-2.5 pt-3 pb-1.5 text-cap text-ink-3">{t(`time.${key}`)}</h3>
           {items.map((item) => (
-            <ConversationItem key={item.conversationId} item={item} onDelete={reloadFirstPage} />
+            <ConversationItem
+              key={item.conversationId}
+              item={item}
+              onRename={(question) => retitleConversation(item.conversationId, question)}
+              onDelete={reloadFirstPage}
+            />
           ))}
         </section>
       ))}
@@ -104,6 +110,10 @@ function ConversationList(source: ConversationSource) {
       )}
     </div>
   );
+}
+
+function isEndFar({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolean {
+  return scrollHeight - scrollTop - clientHeight > LOAD_MORE_WITHIN_PX;
 }
 
 /** Scrolls to the top when the list arrives with a conversation that the user has just begun. */

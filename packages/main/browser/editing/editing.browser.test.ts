@@ -7,6 +7,8 @@ import type { EditElementSelection } from '@velmor/shared/page-editing';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { eventually, TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
+import { tabKeyOf } from '../driving/tab-key.ts';
+import { browserRuntimeId } from '../tabs/runtime-id.ts';
 import { registerEditActions } from './edit-actions.ts';
 import { EditModeController } from './edit-mode-controller.ts';
 
@@ -128,13 +130,14 @@ test('typing replaces the picked text, no marks are saved, and the page gets nei
 });
 
 test('what is typed after the last automatic save is written before the tab ends', async () => {
-  const { controller, view, pick, type, saved } = await editing(documentOf('<h1>Title</h1>'));
+  const { controller, file, view, pick, type, saved } = await editing(documentOf('<h1>Title</h1>'));
+  const runtimeId = browserRuntimeId(dirname(file));
   await controller.saveLastEdits();
   await pick('h1');
   await type('Last words');
-  await controller.saveLastEdits('other');
+  await controller.saveLastEdits(tabKeyOf(runtimeId, 'other'));
   expect(saved()).toContain('<h1>Title</h1>');
-  await controller.saveLastEdits('tab');
+  await controller.saveLastEdits(tabKeyOf(runtimeId, 'tab'));
   expect(saved()).toContain('<h1>Last words</h1>');
 
   await type('!');
@@ -161,6 +164,18 @@ test('the rest of the file stays as its author has written it', async () => {
   await ask('SaveHtml');
   expect(saved()).toBe(content.replace('Report &copy; 2026', 'New').replace('id=second>Open', 'id=second>Done'));
 });
+
+test.each([`<h1\n  class="big"\n  title="A"\n>`, `<h1 class='big' title='A'>`, '<h1 class=big title=A>'])(
+  'a chosen style changes only the tag, which was written as %j',
+  async (tag) => {
+    const content = `<!doctype html>\n<html lang='zh'>\n<meta charset='utf-8'>\n${tag}Old</h1>\n<h1 class='big'>Other</h1>\n`;
+    const { ask, pick, saved } = await editing(content);
+    const { selector } = await pick('h1');
+    await ask('ApplyStyle', { selector, property: 'fontSize', value: '20px' });
+    await ask('SaveHtml');
+    expect(saved()).toBe(content.replace(tag, '<h1 class="big" title="A" style="font-size: 20px;">'));
+  },
+);
 
 test('a chosen style also beats an important rule of the page, and is marked as important only then', async () => {
   const rules = 'p { transition: color 0.1s } .text-white { color: white !important }';
