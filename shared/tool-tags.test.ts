@@ -32,6 +32,8 @@ test.each([
 test('shows a tag that is only mentioned', () => {
   const prompt = 'Use `<answer>`:\n```\n<thinking>x</thinking>\n```\nor <answer> alone';
   expect(partsOfWholeText(prompt)).toEqual([text(prompt, true)]);
+  const document = '````markdown\n```xml\n<answer>A</answer>\n```\n````';
+  expect(partsOfWholeText(document)).toEqual([text(document, true)]);
   expect(partsOfWholeText('<answer>A</answer> and <think> too')).toEqual([
     text(''),
     tool('answer', { content: 'A' }),

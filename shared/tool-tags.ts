@@ -48,8 +48,14 @@ const CONTENT_TOOLS = new Set(['search_result', 'thinking', 'think', 'answer']);
 /** These show their text even before their closing tag has come. */
 const OPEN_CONTENT_TOOLS = new Set(['search_result', 'thinking', 'think']);
 
-/** A tool's opening tag, or code, in which a tag is only an example. */
-const CODE_OR_TOOL = new RegExp(`\`\`\`[\\s\\S]*?(?:\`\`\`|$)|\`[^\`\\n]+\`|<(${TOOLS.join('|')})>`, 'g');
+/**
+ * A tool's opening tag, or code, in which a tag is only an example. A block of code ends with as many backticks as it
+ * begins with: a longer fence encloses a document that has blocks of its own.
+ */
+const CODE_OR_TOOL = new RegExp(
+  `(?<fence>\`{3,})[\\s\\S]*?(?:\\k<fence>|$)|\`[^\`\\n]+\`|<(?<tool>${TOOLS.join('|')})>`,
+  'g',
+);
 
 /** The end of a growing text that may become a tag. */
 const UNFINISHED_TAG = /<\/?([a-z_]*)$/;
@@ -94,7 +100,7 @@ function textPart(content: string, partial: boolean): ChatPart {
 function findTool(text: string, from: number): { name: string; index: number; end: number } | null {
   CODE_OR_TOOL.lastIndex = from;
   for (let match = CODE_OR_TOOL.exec(text); match; match = CODE_OR_TOOL.exec(text)) {
-    const [, name] = match;
+    const name = match.groups?.tool;
     const end = CODE_OR_TOOL.lastIndex;
     if (name && !isMentioned(text, name, end)) return { name, index: match.index, end };
   }

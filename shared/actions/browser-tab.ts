@@ -45,7 +45,7 @@ export interface BrowserEventPayloads {
   /** The user wanted to download anything else from the page. */
   'download-refused': { url: string };
   'print-refused': NoPayload;
-  /** The page wants to open this address in a new window, and the user would lose the text that they have typed here. */
+  /** The page wants to open this address in a new window. In its place, text that the user has typed would be lost. */
   'new-window': { url: string };
   /** A page of this machine wanted a window that it fills itself, for example with what it prints. */
   'window-refused': NoPayload;

@@ -19,15 +19,7 @@ it('says that the history has not loaded, and loads it when the service answers 
 });
 
 it('shows a new conversation at the top of a scrolled history', async () => {
-  const { program, page, chat, work } = await userInChat();
-  await work.resize(1200, 500);
-  for (let count = 1; count <= 70; count += 1) {
-    const rest = { conversationType: 0, questionType: 0, search: 0, answer: '', model: '' };
-    const created = await program.request('createConversation', { question: `Old ${count}`, ...rest });
-    expect(created.code).toBe(0);
-  }
-  await page.reload();
-  await chat.enter();
+  const { page, chat, work } = await userWithHistory(70);
   await chat.conversation('Old 70').hover();
   const rows = work.sidebar.getByRole('link');
   const oldest = chat.conversation(/^Old 1$/);
@@ -43,3 +35,35 @@ it('shows a new conversation at the top of a scrolled history', async () => {
   await expect.poll(() => isInView(chat.conversation('The new one'))).toBe(true);
   expect(await rows.count()).toBe(30);
 });
+
+it('still leads to the oldest conversation after one at the end of the first page was deleted', async () => {
+  const { page, chat, work } = await userWithHistory(40);
+  const rows = work.sidebar.getByRole('link');
+  await chat.conversation('Old 40').hover();
+  // To the end of the first page at once. The second page is then added below what the user sees.
+  await page.mouse.wheel(0, 5000);
+  await expect.poll(() => rows.count()).toBe(40);
+  await chat.delete('Old 13');
+  const oldest = chat.conversation(/^Old 1$/);
+  await chat.conversation('Old 14').hover();
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 200);
+      return (await oldest.count()) > 0 && isInView(oldest);
+    })
+    .toBe(true);
+});
+
+/** A user with this many conversations, "Old 1" the oldest, and a low window. */
+async function userWithHistory(count: number) {
+  const user = await userInChat();
+  await user.work.resize(1200, 500);
+  for (let at = 1; at <= count; at += 1) {
+    const rest = { conversationType: 0, questionType: 0, search: 0, answer: '', model: '' };
+    const created = await user.program.request('createConversation', { question: `Old ${at}`, ...rest });
+    expect(created.code).toBe(0);
+  }
+  await user.page.reload();
+  await user.chat.enter();
+  return user;
+}

@@ -262,9 +262,14 @@ describe('the composer', () => {
     await view.main.getByText('other', { exact: true }).click();
     await view.button('完全访问').click();
     await page.getByRole('menuitemradio', { name: '默认权限' }).click();
+    await view.editor.and(page.locator(':focus')).waitFor();
     await program.notice('权限模式已切换');
     const { data } = await program.request('halden:getPermissionMode', { workspaceId: other.id });
     expect(data?.permissionMode).toBe('smart');
+
+    await view.main.getByRole('button', { name: /^mine$/i }).click();
+    await page.getByRole('dialog', { name: '选择模型' }).getByRole('button', { name: /mine/ }).click();
+    await view.editor.and(page.locator(':focus')).waitFor();
 
     await work.resize(320, 600);
     await page.locator('[data-composer] [data-layout="icon"]').waitFor();

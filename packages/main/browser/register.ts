@@ -80,7 +80,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     service,
     gateway: browserAutomationGateway,
     awayFolderOf,
-    saveLastEdits: (tabId) => editModeController.saveLastEdits(tabId),
+    saveLastEdits: (tabKey) => editModeController.saveLastEdits(tabKey),
     views: shell.views,
     log,
   });

@@ -58,9 +58,9 @@ test('a long pull refreshes the list, its end loads the next page, and only one 
   expect(source.updateConversation.mock.calls).toEqual([[{ page: 1, pageSize: 20 }]]);
 });
 
-test('a list that does not fill its window loads the next page by itself, and a failure is not repeated', async () => {
+test('a list whose end is near loads the next page by itself, and a failure is not repeated', async () => {
   onTestFinished(() => void vi.restoreAllMocks());
-  const scrollHeight = vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(901);
+  const scrollHeight = vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(1001);
   vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(900);
   const reportAtOnce = () =>
     vi.stubGlobal(
@@ -77,7 +77,7 @@ test('a list that does not fill its window loads the next page by itself, and a 
   expect(showHistory(reportAtOnce).source.loadMoreConversation).not.toHaveBeenCalled();
   cleanup();
 
-  scrollHeight.mockReturnValue(900);
+  scrollHeight.mockReturnValue(1000);
   const { source } = showHistory(reportAtOnce);
   await act(async () => {});
   expect(source.loadMoreConversation.mock.calls).toEqual([[{ page: 3 }]]);

@@ -67,13 +67,12 @@ function ConversationList(source: ConversationSource) {
   const refreshConversations = () =>
     load('refreshing', () => updateConversation({ page: 1, pageSize: pagination.pageSize }));
   const loadMoreConversations = () => {
-    if (!pagination.hasMore || !list.current) return;
-    const { scrollHeight, scrollTop, clientHeight } = list.current;
-    if (scrollHeight - scrollTop - clientHeight > LOAD_MORE_WITHIN_PX) return;
+    if (!pagination.hasMore || !list.current || isEndFar(list.current)) return;
     load('loadingMore', () => loadMoreConversation({ page: pagination.page + 1 }));
   };
   useNewConversationInView(list, conversationList);
-  useFilledList(list, conversationList, loading === null, loadMoreConversations);
+  // A deletion brings back the first page alone. At its end, the user could not scroll to load the next one.
+  useFilledList(list, conversationList, loading === null, loadMoreConversations, isEndFar);
   const reloadFirstPage = () => void updateConversation({ page: 1, pageSize: PAGE_SIZE }).catch(logFailure);
   const pullDistance = usePullToRefresh(list, loading === null, refreshConversations);
 
@@ -104,6 +103,10 @@ function ConversationList(source: ConversationSource) {
       )}
     </div>
   );
+}
+
+function isEndFar({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolean {
+  return scrollHeight - scrollTop - clientHeight > LOAD_MORE_WITHIN_PX;
 }
 
 /** Scrolls to the top when the list arrives with a conversation that the user has just begun. */

@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { getPermissionMode, updatePermissionMode } from '../../shell/host/workspace-host-client.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { useDirectoryActivity } from '../../work-area/activity/activity-context.ts';
@@ -44,6 +45,7 @@ export function PermissionModeSwitch({ workspaceId, iconOnly = false, onModeChan
   async function switchTo(target: OfferedMode) {
     if (!workspaceId || disabled || target === mode) return;
     close();
+    dispatchWindowEvent('composer:focus');
     setSwitching(true);
     const accepted = await updatePermissionMode(workspaceId, target).catch(() => false);
     setSwitching(false);

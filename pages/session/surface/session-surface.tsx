@@ -5,6 +5,7 @@ import { openSystemSettings } from '../../settings/model/open-system-settings.ts
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
@@ -46,6 +47,8 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const pickModel = useStableCallback((provider: string, model: string, displayName: string) => {
     models.pick(provider, model, displayName);
     closePicker();
+    // The dialog gives the focus back to its button first.
+    requestAnimationFrame(() => dispatchWindowEvent('composer:focus'));
   });
   // A session that has loaded once stays on screen through every reload, and with it what is typed in it.
   const showsSession = selection.sessionId !== null && (runtime.session !== null || runtime.messages.length > 0);

@@ -24,7 +24,10 @@ interface Place {
   waited: Promise<void>;
   /** The same for a run without a user who waits. */
   waitedLong: Promise<void>;
-  /** For a new or changed entry, or a new sign-in, until a sync has taken notice: resolves when it is connected or has failed. */
+  /**
+   * For a new or changed entry, or a new sign-in, until a sync has taken notice: resolves when it is connected or has
+   * failed.
+   */
   change?: Promise<void>;
 }
 
@@ -132,7 +135,7 @@ export class FolderServers {
     const start = () => {
       place.isQueued = false;
       begin();
-      if (patienceMs === PATIENCE_MS) place.waitedLong = atMost(LONG_PATIENCE_MS, connection.settled);
+      if (patienceMs !== SECOND_PATIENCE_MS) place.waitedLong = atMost(LONG_PATIENCE_MS, connection.settled);
       return atMost(patienceMs, connection.settled);
     };
     place.waited = entry.config.type === 'local' ? this.starts.inTurn(start) : start();

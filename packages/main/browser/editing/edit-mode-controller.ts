@@ -30,11 +30,11 @@ export interface EditRequest {
   tab: Pick<BrowserTabRecord, 'hasUserText'>;
 }
 
+interface OpenSession extends EditSession, Pick<EditRequest, 'workspacePath' | 'webContents' | 'tab'> {}
+
 /** Edits workspace pages in their tabs. The edited file is read in the page, and a session only stores its path. */
 export class EditModeController {
-  private readonly sessions = new Map<string, EditSession>();
-  /** The pages of the sessions. */
-  private readonly pages = new Map<string, Omit<EditRequest, 'url'>>();
+  private readonly sessions = new Map<string, OpenSession>();
   /** The end of the last step for each key with work in progress. */
   private readonly turns = new Map<string, Promise<unknown>>();
 
@@ -48,17 +48,18 @@ export class EditModeController {
 
   endSession(key: string): void {
     this.sessions.delete(key);
-    this.pages.delete(key);
   }
 
   /**
-   * Call this before a tab, or the program, ends: the automatic saves lag behind the user, by seconds in a large page.
-   * Never fails.
+   * Call this before a tab ends, or without a key before the program ends: the automatic saves lag behind the user, by
+   * seconds in a large page. Never fails.
    */
-  async saveLastEdits(tabId = ''): Promise<void> {
-    const edited = [...this.pages.values()].filter(({ key }) => key.endsWith(tabId));
+  async saveLastEdits(onlyKey?: string): Promise<void> {
+    const edited = [...this.sessions].filter(([key]) => onlyKey === undefined || key === onlyKey);
     if (edited.length === 0) return;
-    const saves = edited.map((page) => this.save({ ...page, url: page.webContents.url }, false));
+    const saves = edited.map(([key, { workspacePath, webContents, tab }]) =>
+      this.save({ key, workspacePath, webContents, tab, url: webContents.url }, false),
+    );
     await Promise.race([Promise.allSettled(saves), pause(LAST_SAVE_LIMIT_MS, undefined, { ref: false })]);
   }
 
@@ -69,8 +70,9 @@ export class EditModeController {
       const eligibility = await this.eligibility(request.url, request.workspacePath);
       if (!eligibility.editable) throw new Error('Only workspace HTML files can be edited');
       if (!this.hasSession(request.key)) {
-        this.sessions.set(request.key, await openSession(eligibility.filePath, request));
-        this.pages.set(request.key, request);
+        const { workspacePath, tab } = request;
+        const session = await openSession(eligibility.filePath, request);
+        this.sessions.set(request.key, { ...session, workspacePath, webContents, tab });
         webContents.on('destroyed', () => this.endSession(request.key));
       }
       const session = this.sessions.get(request.key);
@@ -94,7 +96,7 @@ export class EditModeController {
     });
   }
 
-  /** Writes what the user has changed to the page's file. An automatic save does so only if the page has unsaved changes. */
+  /** Writes what the user has changed to the page's file. An automatic save does so only after a change. */
   save(request: EditRequest, manual = true): Promise<EditSaveResult> {
     const { key, tab } = request;
     return this.inTurn(key, async () => {
@@ -153,7 +155,7 @@ export class EditModeController {
   }
 
   private async write(
-    session: EditSession,
+    session: OpenSession,
     { key, url, workspacePath, webContents }: EditRequest,
     manual: boolean,
   ): Promise<EditSaveResult> {

@@ -3,6 +3,7 @@ import type { EditScope } from '@velmor/shared/actions/browser-edit';
 import type { BrowserTabSummary } from '@velmor/shared/actions/browser-tab';
 import { EDIT_FAILURES } from '@velmor/shared/page-editing';
 import { trimmedText } from '../../core/base/json-texts.ts';
+import { tabKeyOf } from '../driving/tab-key.ts';
 import { resolveScopeRuntimeId } from '../tabs/browser-scope.ts';
 import type { BrowserViewManager } from '../tabs/browser-view-manager.ts';
 import { DEFAULT_RUNTIME_ID } from '../tabs/runtime-id.ts';
@@ -32,7 +33,8 @@ export function resolveEditPlace(scopes: EditScopes, params: Partial<EditScope>)
   const tabId = trimmedText(params.tabId);
   if (!workspacePath || !tabId) throw new Error('workspacePath and tabId are required');
   const manager = scopes.resolveScopeViewManager(params);
-  return { key: `${resolveScopeRuntimeId(params) ?? DEFAULT_RUNTIME_ID}:${tabId}`, manager, tabId, workspacePath };
+  const key = tabKeyOf(resolveScopeRuntimeId(params) ?? DEFAULT_RUNTIME_ID, tabId);
+  return { key, manager, tabId, workspacePath };
 }
 
 /** Refuses the tab of another session. An agent's tab that no session holds yet is open to all. */

@@ -7,6 +7,8 @@ import type { EditElementSelection } from '@velmor/shared/page-editing';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { eventually, TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
+import { tabKeyOf } from '../driving/tab-key.ts';
+import { browserRuntimeId } from '../tabs/runtime-id.ts';
 import { registerEditActions } from './edit-actions.ts';
 import { EditModeController } from './edit-mode-controller.ts';
 
@@ -131,13 +133,14 @@ test('typing replaces the picked text, no marks are saved, and the page gets nei
 });
 
 test('what is typed after the last automatic save is written before the tab ends', async () => {
-  const { controller, view, pick, type, saved } = await editing(documentOf('<h1>Title</h1>'));
+  const { controller, file, view, pick, type, saved } = await editing(documentOf('<h1>Title</h1>'));
+  const runtimeId = browserRuntimeId(dirname(file));
   await controller.saveLastEdits();
   await pick('h1');
   await type('Last words');
-  await controller.saveLastEdits('other');
+  await controller.saveLastEdits(tabKeyOf(runtimeId, 'other'));
   expect(saved()).toContain('<h1>Title</h1>');
-  await controller.saveLastEdits('tab');
+  await controller.saveLastEdits(tabKeyOf(runtimeId, 'tab'));
   expect(saved()).toContain('<h1>Last words</h1>');
 
   await type('!');

@@ -11,6 +11,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
+import { tabKeyOf } from '../driving/tab-key.ts';
 import { type BrowserScopes, resolveScopeRuntimeId } from '../tabs/browser-scope.ts';
 import { checkLocalFilePath } from '../tabs/local-file-check.ts';
 import { DEFAULT_RUNTIME_ID } from '../tabs/runtime-id.ts';
@@ -30,7 +31,7 @@ interface BrowserActionNeeds {
   views: Pick<PageViews, 'find'>;
   awayFolderOf: AwayFolderOf;
   /** Writes what the user has just typed into an edited page to its file. */
-  saveLastEdits(tabId: string): Promise<void>;
+  saveLastEdits(tabKey: string): Promise<void>;
   log: Logger;
 }
 
@@ -103,9 +104,9 @@ function serveTabs(serve: Serve, { scopes, service, views, log, saveLastEdits }:
   serve('browser:closeTab', async (params) => {
     const tabId = required('tabId', params.tabId);
     log.info(`[Bridge:browser] closeTab request tab=${tabId} ${describe(params)}`);
-    await saveLastEdits(tabId);
-    if (!scopes.resolveScopeViewManager(params).closeTab(tabId, { sessionId: params.sessionId })) fail('tab not found');
     const runtimeId = resolveScopeRuntimeId(params);
+    await saveLastEdits(tabKeyOf(runtimeId ?? DEFAULT_RUNTIME_ID, tabId));
+    if (!scopes.resolveScopeViewManager(params).closeTab(tabId, { sessionId: params.sessionId })) fail('tab not found');
     if (runtimeId) service.releaseTab(runtimeId, tabId);
   });
   serve('browser:switchTab', (params) => {

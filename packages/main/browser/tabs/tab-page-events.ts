@@ -15,15 +15,13 @@ interface TabPageListener {
   onDocumentReady(): void;
   onCrash(crash: PageViewEvents['render-process-gone']): void;
   onDestroyed(): void;
-  isUserActive(): boolean;
+  isAgentActing(): boolean;
   log: Logger;
 }
 
 /** Keeps a tab's record in step with its page, and forwards the page's events. */
 export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, listener: TabPageListener): Unsubscribe[] {
-  const { send, log } = listener;
-  // An agent keeps its hold on a tab for a while after its last call, when the user may already use the page.
-  const isAgentActing = () => tab.agentControlled && !listener.isUserActive();
+  const { send, isAgentActing, log } = listener;
   const readHistory = () => {
     const abilities = { canGoBack: page.canGoBack(), canGoForward: page.canGoForward() };
     Object.assign(tab, abilities);
@@ -84,16 +82,15 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
 export function configureWebContents(
   tab: BrowserTabRecord,
   page: PageView,
-  { send, isUserActive }: { send: TabEventSender; isUserActive(): boolean },
+  { send, isAgentActing }: Pick<TabPageListener, 'send' | 'isAgentActing'>,
 ): Unsubscribe {
-  const isUsersWish = () => !tab.agentControlled || isUserActive();
   return page.on('new-window', ({ url }) => {
     if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) {
       // Other sites open empty windows for advertisements too.
-      if (isUsersWish() && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
+      if (!isAgentActing() && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
       return;
     }
-    if (tab.hasUserText && isUsersWish()) {
+    if (tab.hasUserText && !isAgentActing()) {
       send(tab, 'new-window', { url: sentUrl(url) });
       return;
     }

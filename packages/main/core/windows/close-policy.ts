@@ -157,7 +157,7 @@ export class ClosePolicy {
     });
   }
 
-  /** Resolves to whether the user has chosen the first of the two buttons. False also while the question is already open. */
+  /** Whether the user chooses the first of the two buttons. False also while the question is already open. */
   private async ask(question: Question, box: Omit<MessageBoxOptions, 'cancelButton'>): Promise<boolean> {
     if (this.openQuestions.has(question)) return false;
     const window = this.needs.mainWindow();

@@ -3,7 +3,7 @@ import { statSync } from 'node:fs';
 /** The oldest entries are forgotten, and such a file has to be read again. */
 const MAX_ENTRIES = 5000;
 
-/** Lines that were read completely, counted from 1. `next` is the first one after them, infinite at the end of the file. */
+/** Lines that were read completely, from 1 on. `next` is the first one after them, infinite at the end of the file. */
 export interface ReadLines {
   first: number;
   next: number;
@@ -38,8 +38,10 @@ export class SeenFiles {
     return (lines) => {
       const key = keyOf(sessionID, path);
       const known = this.entries.get(key);
+      const pages = known?.state === state ? known.pages : [];
+      const others = pages.filter(({ first, next }) => first < lines.first || next > lines.next);
       this.entries.delete(key);
-      this.entries.set(key, { state, pages: known?.state === state ? [...known.pages, lines] : [lines] });
+      this.entries.set(key, { state, pages: [...others, lines] });
       for (const oldest of this.entries.keys()) {
         if (this.entries.size <= MAX_ENTRIES) break;
         this.entries.delete(oldest);
