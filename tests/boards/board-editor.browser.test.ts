@@ -457,3 +457,22 @@ it('leaves the keyboard to the prompt that is clicked while a text on the board 
   expect(await view.editor.textContent()).toBe('hello');
   await until('the text', () => elementsOf(path).some(({ text }) => text === '会议'));
 });
+
+it('keeps the context menu inside the panel', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  const canvas = await board.canvas.boundingBox();
+  if (!canvas) throw new Error('The canvas is not shown.');
+  const menu = board.editor.locator('.context-menu');
+  for (const heightBelow of [600, 250, 10]) {
+    const position = { x: canvas.width - 30, y: canvas.height - heightBelow };
+    await board.canvas.click({ force: true, button: 'right', position });
+    await until('the whole menu', async () => {
+      const box = await menu.boundingBox();
+      return box && box.x + box.width <= canvas.x + canvas.width && box.y + box.height <= canvas.y + canvas.height;
+    });
+    await page.keyboard.press('Escape');
+    await menu.waitFor({ state: 'hidden' });
+  }
+});

@@ -1,12 +1,14 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
-import { createMemoryRouter, RouterProvider } from 'react-router';
+import { createMemoryRouter, MemoryRouter, RouterProvider } from 'react-router';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { UserProvider } from '../../shell/state/user-provider.tsx';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
 import { groupChatHistory } from '../model/history-groups.ts';
 import { ConversationHistory } from './conversation-history.tsx';
+import { ConversationProvider, useConversation } from './conversation-provider.tsx';
 
 afterEach(cleanup);
 
@@ -18,6 +20,7 @@ function showHistory(stubObserver = stubResizeObserver) {
     loadFailed: false,
     updateConversation: vi.fn(async (): Promise<unknown> => null),
     loadMoreConversation: vi.fn(async (): Promise<unknown> => null),
+    retitleConversation: vi.fn(),
   };
   const element = <ConversationHistory source={source} />;
   const router = createMemoryRouter([{ path: '*', element }], { initialEntries: ['/chat/7'] });
@@ -33,6 +36,12 @@ function showHistory(stubObserver = stubResizeObserver) {
     fireEvent.touchEnd(list);
   };
   return { source, router, list, pull };
+}
+
+/** As in the sidebar, which shows the history in chat mode alone. */
+function HistoryOfProvider({ chatMode }: { chatMode: boolean }) {
+  const source = useConversation();
+  return chatMode && <ConversationHistory source={source} />;
 }
 
 async function choose(item: string) {
@@ -102,13 +111,44 @@ test('an empty name changes nothing, a refused one keeps its field open, and del
   await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
   screen.getByDisplayValue('旅行');
   await act(async () => fireEvent.blur(field));
-  screen.getByText('旅行');
   expect(renameConversation).toHaveBeenLastCalledWith({ conversationId: 7, question: '旅行' });
+  expect(source.retitleConversation.mock.calls).toEqual([[7, '旅行']]);
 
   await choose('删除');
   fireEvent.click(await screen.findByText('确认'));
   await waitFor(() => expect(router.state.location.pathname).toBe('/'));
   expect(source.updateConversation).toHaveBeenCalledWith({ page: 1, pageSize: 30 });
+});
+
+test('a renamed conversation still has its new name when the user returns from work mode', async () => {
+  stubResizeObserver();
+  const items = [{ conversationId: 7, question: 'Trip', createTime: Date.now() }];
+  installTestHost({
+    getUserInfo: () => success({ userInfo: { phone: '13800138000' }, isVisitor: false }),
+    getConversationList: () => success({ items, total: 1, hasMore: false }),
+    renameConversation: () => success(),
+  });
+  const sidebar = (chatMode: boolean) => (
+    <KitProvider>
+      <MemoryRouter>
+        <UserProvider>
+          <ConversationProvider>
+            <HistoryOfProvider chatMode={chatMode} />
+          </ConversationProvider>
+        </UserProvider>
+      </MemoryRouter>
+    </KitProvider>
+  );
+  const { rerender } = render(sidebar(true));
+  await screen.findByText('Trip');
+  await choose('重命名');
+  const field = await screen.findByDisplayValue('Trip');
+  fireEvent.change(field, { target: { value: '旅行' } });
+  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
+  screen.getByText('旅行');
+  rerender(sidebar(false));
+  rerender(sidebar(true));
+  screen.getByText('旅行');
 });
 
 test('a lost connection is reported, and a conversation keeps its place', async () => {

@@ -27,6 +27,7 @@ export interface ConversationSource {
   /** Replaces the list with one page. */
   updateConversation(wanted: { page: number; pageSize: number }): Promise<unknown>;
   loadMoreConversation(wanted: { page: number }): Promise<unknown>;
+  retitleConversation(conversationId: number, question: string): void;
 }
 
 /** The sidebar's body in chat mode. */
@@ -52,7 +53,8 @@ export function ConversationHistory({ source }: { source: ConversationSource }) 
 }
 
 function ConversationList(source: ConversationSource) {
-  const { conversationList, pagination, loadFailed, updateConversation, loadMoreConversation } = source;
+  const { conversationList, pagination, loadFailed } = source;
+  const { updateConversation, loadMoreConversation, retitleConversation } = source;
   const { t } = useTranslation();
   const list = useRef<HTMLDivElement>(null);
   const [loading, setLoading] = useState<'refreshing' | 'loadingMore' | null>(null);
@@ -86,7 +88,12 @@ function ConversationList(source: ConversationSource) {
         <section key={key}>
           <h3 className="px-2.5 pt-3 pb-1.5 text-cap text-ink-3">{t(`time.${key}`)}</h3>
           {items.map((item) => (
-            <ConversationItem key={item.conversationId} item={item} onDelete={reloadFirstPage} />
+            <ConversationItem
+              key={item.conversationId}
+              item={item}
+              onRename={(question) => retitleConversation(item.conversationId, question)}
+              onDelete={reloadFirstPage}
+            />
           ))}
         </section>
       ))}

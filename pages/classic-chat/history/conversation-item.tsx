@@ -20,21 +20,19 @@ const RENAME = 3;
 interface ConversationItemProps {
   item: ConversationSummary;
   clickCallback?(): void;
+  onRename(question: string): void;
   onDelete(): void;
 }
 
 /** One conversation of the cloud chat in the sidebar. */
-export function ConversationItem({ item, clickCallback, onDelete }: ConversationItemProps) {
-  const { conversationId } = item;
+export function ConversationItem({ item, clickCallback, onRename, onDelete }: ConversationItemProps) {
+  const { conversationId, question: title } = item;
   const { t } = useTranslation();
   const navigate = useNavigate();
   const confirm = useConfirm();
   const isOpen = Number(useMatch('/chat/:id')?.params.id ?? 0) === conversationId;
   const [renaming, setRenaming] = useState(false);
   const [menuOpen, setMenuOpen] = useState(false);
-  // The list only gets a new title when it is loaded again.
-  const [renamed, setRenamed] = useState<{ item: ConversationSummary; title: string }>();
-  const title = renamed?.item === item ? renamed.title : item.question;
   const path = `/chat/${conversationId}`;
 
   const open = async (event: MouseEvent) => {
@@ -50,7 +48,7 @@ export function ConversationItem({ item, clickCallback, onDelete }: Conversation
     if (!question || question === title) return setRenaming(false);
     const { code, msg } = await classicConversationApi.renameConversation({ conversationId, question });
     if (code !== 0) return void failed(msg);
-    setRenamed({ item, title: question });
+    onRename(question);
     setRenaming(false);
   };
   const remove = async () => {

@@ -27,6 +27,8 @@ interface ConversationState {
   updateConversation(wanted: { page?: number; pageSize?: number }): Promise<void>;
   /** Appends a page. After a failure the list stays as it is. */
   loadMoreConversation(wanted: { page?: number }): Promise<void>;
+  /** After a rename: the list gets its titles from the cloud only when it is loaded. */
+  retitleConversation(conversationId: number, question: string): void;
   clearConversation(): void;
 }
 
@@ -84,6 +86,10 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
     },
     [load, pageSize],
   );
+  const retitleConversation = useCallback((conversationId: number, question: string) => {
+    const retitle = (row: ConversationSummary) => (row.conversationId === conversationId ? { ...row, question } : row);
+    setList((shown) => ({ ...shown, rows: shown.rows.map(retitle) }));
+  }, []);
   const clearConversation = useCallback(() => {
     generation.current += 1;
     setList(NO_ROWS);
@@ -109,9 +115,9 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
   const state = useMemo<ConversationState>(() => {
     const { rows, failures, ...pagination } = list;
     const currentConversation = rows.find(({ conversationId }) => conversationId === openId) ?? rows[0];
-    const operations = { updateConversation, loadMoreConversation, clearConversation };
+    const operations = { updateConversation, loadMoreConversation, retitleConversation, clearConversation };
     return { conversationList: rows, currentConversation, pagination, loadFailed: failures > 0, ...operations };
-  }, [list, openId, updateConversation, loadMoreConversation, clearConversation]);
+  }, [list, openId, updateConversation, loadMoreConversation, retitleConversation, clearConversation]);
   return <ConversationContext value={state}>{children}</ConversationContext>;
 }
 

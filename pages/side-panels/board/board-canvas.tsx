@@ -15,6 +15,7 @@ import {
   type CSSProperties,
   type DragEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type PointerEvent,
   useMemo,
   useRef,
@@ -126,6 +127,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       ref={wrapper}
       className="board-canvas unzoomed-content @container isolate h-full"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
+      onContextMenuCapture={keepMenuInside}
       onDropCapture={pasteDroppedPicture}
       onPointerMoveCapture={followPointer}
       onKeyDownCapture={followShift}
@@ -190,6 +192,21 @@ function pasteDroppedPicture(event: DragEvent<HTMLElement>): void {
   const clipboardData = new DataTransfer();
   clipboardData.items.add(file);
   document.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+}
+
+/**
+ * The canvas fits its context menu into the window only when it begins at the window's corner. In the panel, the menu
+ * would be cut off at the right and at the bottom.
+ */
+function keepMenuInside({ currentTarget }: MouseEvent<HTMLElement>): void {
+  // The canvas draws the menu after this event, and before the next frame.
+  requestAnimationFrame(() => {
+    const menu = currentTarget.querySelector('.context-menu')?.parentElement;
+    if (!(menu?.offsetParent instanceof HTMLElement)) return;
+    const { clientWidth, clientHeight } = menu.offsetParent;
+    menu.style.left = `${Math.max(0, Math.min(menu.offsetLeft, clientWidth - menu.offsetWidth))}px`;
+    menu.style.top = `${Math.max(0, Math.min(menu.offsetTop, clientHeight - menu.offsetHeight))}px`;
+  });
 }
 
 /**

@@ -146,10 +146,11 @@ export class WorkspaceSessions {
     }
     const following = { changedAgain: false };
     entry.following = following;
-    const startedAt = Date.now();
+    // This clock stands still while the computer sleeps.
+    const startedAt = performance.now();
     await this.refresh(workspaceId);
     // Reading a long list keeps the server and the page busy, and whoever deletes many sessions waits for both.
-    const pauseMs = Math.max(MIN_PAUSE_BETWEEN_CHANGES_MS, 2 * (Date.now() - startedAt));
+    const pauseMs = Math.max(MIN_PAUSE_BETWEEN_CHANGES_MS, 2 * (performance.now() - startedAt));
     this.after(pauseMs, async () => {
       entry.following = undefined;
       if (following.changedAgain) await this.refreshAfterChange(workspaceId);

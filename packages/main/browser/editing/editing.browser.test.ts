@@ -168,6 +168,18 @@ test('the rest of the file stays as its author has written it', async () => {
   expect(saved()).toBe(content.replace('Report &copy; 2026', 'New').replace('id=second>Open', 'id=second>Done'));
 });
 
+test.each([`<h1\n  class="big"\n  title="A"\n>`, `<h1 class='big' title='A'>`, '<h1 class=big title=A>'])(
+  'a chosen style changes only the tag, which was written as %j',
+  async (tag) => {
+    const content = `<!doctype html>\n<html lang='zh'>\n<meta charset='utf-8'>\n${tag}Old</h1>\n<h1 class='big'>Other</h1>\n`;
+    const { ask, pick, saved } = await editing(content);
+    const { selector } = await pick('h1');
+    await ask('ApplyStyle', { selector, property: 'fontSize', value: '20px' });
+    await ask('SaveHtml');
+    expect(saved()).toBe(content.replace(tag, '<h1 class="big" title="A" style="font-size: 20px;">'));
+  },
+);
+
 test('a chosen style also beats an important rule of the page, and is marked as important only then', async () => {
   const rules = 'p { transition: color 0.1s } .text-white { color: white !important }';
   const page = (style = '') =>

@@ -383,6 +383,35 @@ describe('workspaces', () => {
     expect(next.fires()).toEqual(['01-15T08:00']);
   });
 
+  test('a job whose file the agent or Git has changed runs as the list shows it, and not while the file is gone', async () => {
+    const { scheduler, seen, fires, folders, a } = setUp();
+    await scheduler.createJob('a', DAILY);
+    const file = join(a, JOBS, '日报.json');
+    writeFiles(a, { [`${JOBS}/日报.json`]: { ...readJson(file), cron: '30 9 * * *' } });
+    expect(await scheduler.listJobs('a')).toMatchObject([{ cron: '30 9 * * *' }]);
+    await pass(24 * HOUR);
+    expect(fires()).toEqual(['01-11T08:30']);
+
+    renameSync(file, `${file}.stashed`);
+    await pass(24 * HOUR);
+    renameSync(`${file}.stashed`, file);
+    await pass(24 * HOUR);
+    const text = readText(file);
+    writeFiles(a, { [`${JOBS}/日报.json`]: text.slice(0, 20) });
+    await pass(24 * HOUR);
+    writeFiles(a, { [`${JOBS}/日报.json`]: text });
+    expect([fires(), seen.notices]).toEqual([['01-11T08:30', '01-13T08:30', '01-14T08:30'], []]);
+    scheduler.stop();
+
+    renameSync(file, `${file}.stashed`);
+    const next = setUp(folders);
+    await next.scheduler.start();
+    renameSync(`${file}.stashed`, file);
+    expect(await next.scheduler.listJobs('a')).toMatchObject([{ enabled: true }]);
+    await pass(24 * HOUR);
+    expect(next.fires()).toEqual(['01-15T08:30']);
+  });
+
   test('whoever lists, runs or deletes the jobs of a folder that is away learns that it is missing', async () => {
     const { scheduler, a } = setUp();
     scheduler.addWorkspace('a', a);

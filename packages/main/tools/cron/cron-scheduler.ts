@@ -91,11 +91,15 @@ export class CronScheduler {
     this.needs.log.info('[CronScheduler] stopped');
   }
 
+  /** From now on, the jobs run at the times that their files name now. */
   async listJobs(workspaceId: string): Promise<CronJob[]> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区尚未就绪，请重试加载计划任务：${workspaceId}`);
     if (this.consents.hasJobs(workspaceId)) await this.requireFolder(workspaceId, directory);
-    return this.jobs.loadCronJobs(directory).map(this.consents.viewOf(workspaceId));
+    const jobs = this.jobs.loadCronJobs(directory).map(this.consents.viewOf(workspaceId));
+    // The agent, Git or another program may have changed the files since they were last read.
+    if (this.needs.isListed(workspaceId)) this.scheduleAll(directory, jobs, this.startOfProgram());
+    return jobs;
   }
 
   async listRuns(workspaceId: string, id: string, limit?: number): Promise<CronRun[]> {
@@ -174,13 +178,14 @@ export class CronScheduler {
     if (this.shutdownRequested || isAway(directory)) return;
     this.attempt(`register workspace ${workspaceId}`, () => {
       const view = this.consents.viewOf(workspaceId);
-      for (const job of this.jobs.loadCronJobs(directory)) {
+      const jobs = this.jobs.loadCronJobs(directory);
+      for (const job of jobs) {
         this.attempt(`recover job ${job.id}`, () => {
           const settled = this.runner.recoverJob(directory, job);
           if (settled) this.announce({ workspaceId, kind: 'updated', job: view(settled) });
         });
-        this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, view(job), since));
       }
+      this.scheduleAll(directory, jobs.map(view), since);
       this.registered.add(workspaceId);
     });
   }
@@ -203,12 +208,10 @@ export class CronScheduler {
   }
 
   private async scanWorkspaces(): Promise<void> {
-    const { service, isListed, pause, uptime, log } = this.needs;
+    const { service, isListed, pause, log } = this.needs;
     await pause(HEAD_START_MS);
     for (const { id, directory } of service.listWorkspaceBasics()) {
-      // A job that was due while the program started is late, not missed.
-      const since = Date.now() - uptime();
-      if (!this.registered.has(id) && isListed(id)) this.registerWorkspace(id, directory, since);
+      if (!this.registered.has(id) && isListed(id)) this.registerWorkspace(id, directory, this.startOfProgram());
       // The files are read synchronously, so other work gets its turn between two workspaces.
       await pause(0);
     }
@@ -243,6 +246,15 @@ export class CronScheduler {
     this.scheduleHandle(directory, job);
   }
 
+  /** A job that was due while the program started is late, not missed. */
+  private startOfProgram(): number {
+    return Date.now() - this.needs.uptime();
+  }
+
+  private scheduleAll(directory: string, jobs: CronJob[], since?: number): void {
+    for (const job of jobs) this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, job, since));
+  }
+
   private scheduleHandle(directory: string, job: CronJob, since?: number): void {
     const { workspaceId, id } = job;
     if (!job.enabled || this.shutdownRequested) {
@@ -267,7 +279,10 @@ export class CronScheduler {
     const stored = isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id);
     const job = this.consents.viewOf(scheduled.workspaceId)(stored ?? scheduled);
     const now = Date.now();
-    if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
+    // An unreadable file may be half written. A deleted one may come back, so the job keeps its place in the timetable.
+    const isDeleted = !isMissing && !stored && !this.jobs.takenSlugs(directory).includes(scheduled.slug);
+    if (isDeleted) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
+    else if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
     else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
     else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);

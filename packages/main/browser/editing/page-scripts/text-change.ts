@@ -15,10 +15,17 @@ export function* textsWithChange(text: string, before: string, after: string): G
   while (rest < shorter - start && before.at(-1 - rest) === after.at(-1 - rest)) rest += 1;
   const end = before.length - rest;
 
-  const wholeText = [before.slice(0, start).search(/[<>][^<>]*$/), end + before.slice(end).search(/[<>]/) + 1] as const;
-  for (const [first, last] of [wholeText, ...SURROUNDINGS.map((size) => [start - size, end + size] as const)]) {
-    const [from, to] = [Math.max(0, first), Math.min(before.length, last)];
-    const old = patternOf(before.slice(from, to));
+  /** The text between two tags, or one tag. */
+  const whole = [before.slice(0, start).search(/[<>][^<>]*$/), end + before.slice(end).search(/[<>]/) + 1] as const;
+  const guesses = [
+    { place: whole, patternOf },
+    ...SURROUNDINGS.map((size) => ({ place: [start - size, end + size] as const, patternOf })),
+    // In a text, the search could take very long.
+    ...(/^<[^<>]*>$/.test(before.slice(...whole)) ? [{ place: whole, patternOf: tagPatternOf }] : []),
+  ];
+  for (const guess of guesses) {
+    const [from, to] = [Math.max(0, guess.place[0]), Math.min(before.length, guess.place[1])];
+    const old = guess.patternOf(before.slice(from, to));
     const place = placesOf(old, text)[placesOf(old, before).findIndex(({ start }) => start === from)];
     if (!place) continue;
     yield text.slice(0, place.start) + after.slice(from, after.length - before.length + to) + text.slice(place.end);
@@ -32,6 +39,14 @@ function patternOf(part: string): RegExp {
     return character > '~' ? `(?:${character}|&#?\\w+;)` : character.replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
   });
   return new RegExp(characters.join(''), 'g');
+}
+
+/** An author may spread a tag over several lines, and write its attributes with other quotes or none. */
+function tagPatternOf(tag: string): RegExp {
+  const spaced = patternOf(tag)
+    .source.replace(/(?: |\\r\?\\n)+/g, '\\s+')
+    .replace(/>$/, '\\s*>');
+  return new RegExp(spaced.replaceAll('"', `["']?`), 'g');
 }
 
 function placesOf(pattern: RegExp, text: string): { start: number; end: number }[] {
