@@ -101,4 +101,10 @@ it('saves everything that is typed into a page, and never overwrites a change fr
   const pressAgain = () => button('退出').evaluateAll((toggles) => toggles.map((toggle) => toggle.click()).length);
   await expect.poll(pressAgain).toBe(0);
   expect(saved()).toBe(pageOf('fourth'));
+
+  // All that the user has typed was saved, so a reload of the window asks nothing.
+  await button('关闭面板').click();
+  await page.evaluate('window.isBefore = true');
+  await page.keyboard.press('Control+r');
+  await expect.poll(() => page.evaluate('window.isBefore')).toBeUndefined();
 });

@@ -46,9 +46,10 @@ export function registerEditActions(actions: ActionDispatcher, { scopes, control
   }
 
   function requestOf(params: Partial<EditScope>): EditRequest {
-    const { key, url, workspacePath, webContents } = userTab(params);
-    if (!webContents) throw new Error(PAGE_NOT_READY);
-    return { key, url, workspacePath, webContents };
+    const { key, url, workspacePath, webContents, manager, tabId } = userTab(params);
+    const tab = manager.typedTextOf(tabId);
+    if (!webContents || !tab) throw new Error(PAGE_NOT_READY);
+    return { key, url, workspacePath, webContents, tab };
   }
 
   function editedPage(params: Partial<EditScope>): PageView {

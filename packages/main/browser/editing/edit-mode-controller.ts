@@ -8,6 +8,7 @@ import {
   type EditEligibility,
   type EditSaveResult,
 } from '@velmor/shared/page-editing';
+import type { BrowserTabRecord } from '../tabs/browser-tab.ts';
 import { checkEditSelector, checkStyle, normalizePickedElement } from './edit-checks.ts';
 import { checkEditEligibility } from './edit-eligibility.ts';
 import { checkUnchanged, type EditSession, replaceEditedFile, sha256Hex } from './edited-file.ts';
@@ -26,12 +27,10 @@ export interface EditRequest {
   url: string;
   workspacePath: string;
   webContents: EditedPage;
+  tab: Pick<BrowserTabRecord, 'hasUserText'>;
 }
 
-interface OpenSession extends EditSession {
-  workspacePath: string;
-  webContents: EditedPage;
-}
+interface OpenSession extends EditSession, Pick<EditRequest, 'workspacePath' | 'webContents' | 'tab'> {}
 
 /** Edits workspace pages in their tabs. The edited file is read in the page, and a session only stores its path. */
 export class EditModeController {
@@ -58,8 +57,8 @@ export class EditModeController {
   async saveLastEdits(onlyKey?: string): Promise<void> {
     const edited = [...this.sessions].filter(([key]) => onlyKey === undefined || key === onlyKey);
     if (edited.length === 0) return;
-    const saves = edited.map(([key, { workspacePath, webContents }]) =>
-      this.save({ key, workspacePath, webContents, url: webContents.url }, false),
+    const saves = edited.map(([key, { workspacePath, webContents, tab }]) =>
+      this.save({ key, workspacePath, webContents, tab, url: webContents.url }, false),
     );
     await Promise.race([Promise.allSettled(saves), pause(LAST_SAVE_LIMIT_MS, undefined, { ref: false })]);
   }
@@ -71,8 +70,9 @@ export class EditModeController {
       const eligibility = await this.eligibility(request.url, request.workspacePath);
       if (!eligibility.editable) throw new Error('Only workspace HTML files can be edited');
       if (!this.hasSession(request.key)) {
-        const session = await openSession(eligibility.filePath, webContents);
-        this.sessions.set(request.key, { ...session, workspacePath: request.workspacePath, webContents });
+        const { workspacePath, tab } = request;
+        const session = await openSession(eligibility.filePath, request);
+        this.sessions.set(request.key, { ...session, workspacePath, webContents, tab });
         webContents.on('destroyed', () => this.endSession(request.key));
       }
       const session = this.sessions.get(request.key);
@@ -97,23 +97,20 @@ export class EditModeController {
   }
 
   /** Writes what the user has changed to the page's file. An automatic save does so only after a change. */
-  save({ key, url, workspacePath, webContents }: EditRequest, manual = true): Promise<EditSaveResult> {
+  save(request: EditRequest, manual = true): Promise<EditSaveResult> {
+    const { key, tab } = request;
     return this.inTurn(key, async () => {
       const session = this.sessions.get(key);
       if (!session) throw new Error(EDIT_FAILURES.sessionExpired);
-      const eligibility = await this.eligibility(url, workspacePath);
-      if (!eligibility.editable || eligibility.filePath !== session.filePath) throw new Error(EDIT_FAILURES.pageLeft);
-      const source = await readFile(session.filePath);
-      checkUnchanged(session, source);
-      if (!manual && (await callDocument(webContents, 'isDirty').catch(ignorePageFailure)) !== true) {
-        return { sourceHash: session.sourceHash, skipped: true };
+      const { hasUserText } = tab;
+      // Before the page is read: whatever the user types from now on sets it again.
+      tab.hasUserText = session.hadUserText;
+      try {
+        return await this.write(session, request, manual);
+      } catch (error) {
+        tab.hasUserText ||= hasUserText;
+        throw error;
       }
-
-      await giveFile(session, webContents);
-      const sourceHash = await writeDocument(webContents, session, source);
-      if (this.sessions.get(key) === session) this.sessions.set(key, { ...session, sourceHash });
-      await callDocument(webContents, 'noteSave', sourceHash, manual).catch(ignorePageFailure);
-      return { sourceHash };
     });
   }
 
@@ -157,6 +154,26 @@ export class EditModeController {
     await edit(webContents, 'removeElement', selector);
   }
 
+  private async write(
+    session: OpenSession,
+    { key, url, workspacePath, webContents }: EditRequest,
+    manual: boolean,
+  ): Promise<EditSaveResult> {
+    const eligibility = await this.eligibility(url, workspacePath);
+    if (!eligibility.editable || eligibility.filePath !== session.filePath) throw new Error(EDIT_FAILURES.pageLeft);
+    const source = await readFile(session.filePath);
+    checkUnchanged(session, source);
+    if (!manual && (await callDocument(webContents, 'isDirty').catch(ignorePageFailure)) !== true) {
+      return { sourceHash: session.sourceHash, skipped: true };
+    }
+
+    await giveFile(session, webContents);
+    const sourceHash = await writeDocument(webContents, session, source);
+    if (this.sessions.get(key) === session) this.sessions.set(key, { ...session, sourceHash });
+    await callDocument(webContents, 'noteSave', sourceHash, manual).catch(ignorePageFailure);
+    return { sourceHash };
+  }
+
   /** Opening a session may need a reload. A save or a cancel that arrives meanwhile must wait for it. */
   private inTurn<Result>(key: string, step: () => Promise<Result>): Promise<Result> {
     const result = (this.turns.get(key) ?? Promise.resolve()).then(step);
@@ -169,14 +186,14 @@ export class EditModeController {
 }
 
 /** The tab may show an older version than the file holds, which the first save would write over the newer one. */
-async function openSession(filePath: string, page: EditedPage): Promise<EditSession> {
+async function openSession(filePath: string, { webContents: page, tab }: EditRequest): Promise<EditSession> {
   const sourceHash = sha256Hex(await readFile(filePath));
   // A file that was moved here keeps its time of modification.
   const { mtimeMs, ctimeMs } = await stat(filePath);
   const { loadedAt, savedHash } = fieldsOf(await callDocument(page, 'describeDocument'));
   const isCurrent = savedHash === sourceHash || Math.max(mtimeMs, ctimeMs) < Number(loadedAt);
   if (!isCurrent) await reload(page);
-  return { filePath, sourceHash };
+  return { filePath, sourceHash, hadUserText: tab.hasUserText };
 }
 
 /** Lets the page read the file, unless it has done so in this document. */

@@ -34,7 +34,9 @@ async function editing(content: string | Buffer) {
   await view.loadUrl(pathToFileURL(file).href);
   await view.debugger.attach('1.3');
   const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
+  const typedText = { hasUserText: false };
   const manager = {
+    typedTextOf: () => typedText,
     getTabSummary: (id: string) => (id === 'tab' ? tab : null),
     getTabWebContents: (): typeof view | null => view,
   };
@@ -67,6 +69,7 @@ async function editing(content: string | Buffer) {
     file,
     view,
     tab,
+    typedText,
     manager,
     controller,
     ask,
@@ -252,6 +255,28 @@ test('what is typed while a save runs is written by the next, and a failed save 
   writeFileSync(file, documentOf('<p>ab</p>'));
   await ask('AutoSaveHtml');
   expect(saved()).toBe(documentOf('<p>abc</p>'));
+});
+
+test('what is typed would be lost with the tab until it is saved, and the text of a form also afterwards', async () => {
+  const { file, typedText, ask, pick, type } = await editing(documentOf('<p>old</p>'));
+  const typeAndSave = async () => {
+    await type('new');
+    typedText.hasUserText = true;
+    await ask('AutoSaveHtml');
+  };
+  await pick('p');
+  await typeAndSave();
+  expect(typedText.hasUserText).toBe(false);
+  writeFileSync(file, 'changed outside');
+  await typeAndSave();
+  expect(typedText.hasUserText).toBe(true);
+
+  const form = await editing(documentOf('<p>old</p>'));
+  form.typedText.hasUserText = true;
+  await form.pick('p');
+  await form.type('new');
+  await form.ask('AutoSaveHtml');
+  expect([form.saved(), form.typedText.hasUserText]).toEqual([documentOf('<p>new</p>'), true]);
 });
 
 test('a session begins on the newest version of the file, and its own saves cause no reload', async () => {

@@ -321,6 +321,11 @@ export class BrowserViewManager {
     });
   }
 
+  /** For the edit mode, which stores in the page's file what the user types. */
+  typedTextOf(tabId: string): Pick<BrowserTabRecord, 'hasUserText'> | undefined {
+    return this.tabs.get(tabId);
+  }
+
   /** Whether the user has typed into the page of any tab. */
   hasUserText(): boolean {
     return [...this.tabs.values()].some((tab) => tab.hasUserText);
