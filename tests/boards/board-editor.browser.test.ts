@@ -458,6 +458,15 @@ it('leaves the keyboard to the prompt that is clicked while a text on the board 
   await until('the text', () => elementsOf(path).some(({ text }) => text === '会议'));
 });
 
+it('offers no tool for web pages, which the canvas never shows', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.button('更多工具').click();
+  await page.getByTestId('toolbar-frame').waitFor();
+  expect(await page.getByText('嵌入网页').isVisible()).toBe(false);
+  expect(await page.getByTestId('toolbar-laser').isVisible()).toBe(true);
+});
+
 it('keeps the context menu inside the panel', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);
@@ -474,5 +483,30 @@ it('keeps the context menu inside the panel', async () => {
     });
     await page.keyboard.press('Escape');
     await menu.waitFor({ state: 'hidden' });
+  }
+});
+
+it('keeps the form for a link inside the panel', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  const canvas = await board.canvas.boundingBox();
+  if (!canvas) throw new Error('The canvas is not shown.');
+  const form = board.editor.locator('.excalidraw-hyperlinkContainer');
+  const y = canvas.y + canvas.height * 0.6;
+  for (const x of [canvas.x + 20, canvas.x + canvas.width - 110]) {
+    await board.chooseTool('rectangle');
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 90, y + 60, { steps: 5 });
+    await page.mouse.up();
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type('https://example.com/');
+    await page.keyboard.press('Enter');
+    for (const part of [form.getByRole('link'), form.getByRole('button', { name: '删除' })]) {
+      const box = await part.boundingBox();
+      expect(box?.x).toBeGreaterThanOrEqual(canvas.x);
+      expect((box?.x ?? 0) + (box?.width ?? 0)).toBeLessThanOrEqual(canvas.x + canvas.width);
+    }
   }
 });

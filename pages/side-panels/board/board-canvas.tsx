@@ -86,6 +86,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     api.current = given;
   });
   const report = useStableCallback(() => {
+    keepLinkFormInside(wrapper.current);
     const canvas = api.current;
     if (!canvas || replaceActiveElements(canvas)) return;
     if (attached.current) return session.canvasChanged(contentOf(canvas));
@@ -207,6 +208,20 @@ function keepMenuInside({ currentTarget }: MouseEvent<HTMLElement>): void {
     menu.style.left = `${Math.max(0, Math.min(menu.offsetLeft, clientWidth - menu.offsetWidth))}px`;
     menu.style.top = `${Math.max(0, Math.min(menu.offsetTop, clientHeight - menu.offsetHeight))}px`;
   });
+}
+
+/**
+ * The canvas centres the form for an element's link above the element. Near an edge of the panel, its text or its buttons
+ * would be cut off. It is made narrower and not moved, because it closes when the pointer leaves its original place.
+ */
+function keepLinkFormInside(board: HTMLElement | null): void {
+  const form = board?.querySelector<HTMLElement>('.excalidraw-hyperlinkContainer');
+  if (!(form?.offsetParent instanceof HTMLElement)) return;
+  const left = Number.parseFloat(form.style.left);
+  const right = left + Number.parseFloat(form.style.width);
+  // The canvas sets neither of these styles itself.
+  form.style.marginLeft = `${Math.max(0, -left)}px`;
+  form.style.maxWidth = `${Math.min(right, form.offsetParent.clientWidth) - Math.max(0, left)}px`;
 }
 
 /**
