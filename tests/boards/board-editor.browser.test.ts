@@ -458,13 +458,18 @@ it('leaves the keyboard to the prompt that is clicked while a text on the board 
   await until('the text', () => elementsOf(path).some(({ text }) => text === '会议'));
 });
 
-it('offers no tool for web pages, which the canvas never shows', async () => {
+it('offers neither a tool for web pages, which the canvas never shows, nor links to the makers of the canvas', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);
   await board.button('更多工具').click();
   await page.getByTestId('toolbar-frame').waitFor();
   expect(await page.getByText('嵌入网页').isVisible()).toBe(false);
   expect(await page.getByTestId('toolbar-laser').isVisible()).toBe(true);
+
+  await board.chooseTool('rectangle');
+  await page.keyboard.press('Shift+?');
+  await page.getByText('快捷键列表').waitFor();
+  expect(await page.getByText('提交反馈').isVisible()).toBe(false);
 });
 
 it('keeps the context menu inside the panel', async () => {
