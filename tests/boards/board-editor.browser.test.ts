@@ -468,8 +468,11 @@ it('offers neither a tool for web pages, which the canvas never shows, nor links
 
   await board.chooseTool('rectangle');
   await page.keyboard.press('Shift+?');
-  await page.getByText('快捷键列表').waitFor();
+  const help = page.getByText('快捷键列表');
+  await help.waitFor();
   expect(await page.getByText('提交反馈').isVisible()).toBe(false);
+  await page.keyboard.press('Escape');
+  await help.waitFor({ state: 'hidden' });
 });
 
 it('keeps the context menu inside the panel', async () => {

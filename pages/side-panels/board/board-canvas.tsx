@@ -108,6 +108,14 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const followShift = ({ shiftKey }: KeyboardEvent) => {
     shiftIsDown.current = shiftKey;
   };
+  const handleKeyDown = (event: KeyboardEvent) => {
+    followShift(event);
+    const canvas = api.current;
+    if (event.key !== 'Escape' || canvas?.getAppState().openDialog?.name !== 'help') return;
+    // The help closes itself only while it has the focus. Its links would take that, but they are hidden.
+    event.stopPropagation();
+    canvas.updateScene({ appState: { openDialog: null } });
+  };
   const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean>(({ text }) => {
     if (!api.current || !text || !isDiagramSource(text)) return true;
     // The canvas would draw a diagram also when the user pastes as plain text.
@@ -131,7 +139,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       onContextMenuCapture={keepMenuInside}
       onDropCapture={pasteDroppedPicture}
       onPointerMoveCapture={followPointer}
-      onKeyDownCapture={followShift}
+      onKeyDownCapture={handleKeyDown}
       onKeyUpCapture={followShift}
     >
       <Excalidraw
