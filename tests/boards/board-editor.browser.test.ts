@@ -476,3 +476,33 @@ it('keeps the context menu inside the panel', async () => {
     await menu.waitFor({ state: 'hidden' });
   }
 });
+
+it('shows the whole link field of an element at the edge of the panel, and offers no embedded pages', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  const canvas = await board.canvas.boundingBox();
+  if (!canvas) throw new Error('The canvas is not shown.');
+  const field = board.editor.locator('.excalidraw-hyperlinkContainer');
+  for (const [index, x] of [20, canvas.width - 60].entries()) {
+    await page.keyboard.press('Escape');
+    await board.chooseTool('rectangle');
+    await page.mouse.move(canvas.x + x, canvas.y + canvas.height - 130);
+    await page.mouse.down();
+    await page.mouse.move(canvas.x + x + 40, canvas.y + canvas.height - 90, { steps: 4 });
+    await page.mouse.up();
+    await page.keyboard.press('Control+k');
+    await field.getByRole('textbox').fill(`https://example.com/${index}`);
+    await page.keyboard.press('Enter');
+    await field.getByRole('link').waitFor();
+    const box = await field.boundingBox();
+    expect(box?.x).toBeGreaterThanOrEqual(canvas.x);
+    expect(Number(box?.x) + Number(box?.width)).toBeLessThanOrEqual(canvas.x + canvas.width);
+  }
+  await field.getByRole('button').last().click();
+  await until('one link', () => elementsOf(path).filter(({ link }) => link).length === 1);
+
+  await board.button('更多工具').click();
+  await board.editor.getByText('画框工具').waitFor();
+  expect(await board.editor.getByText('嵌入网页').isVisible()).toBe(false);
+});
