@@ -445,7 +445,7 @@ it('follows a link from one element of a board to another', async () => {
   await until('only the target', async () => (await board.paints(GREEN)) && !(await board.paints(BLUE)));
 });
 
-it('leaves the keyboard to the prompt that is clicked while a text on the board is being written', async () => {
+it('keeps a text and a link that are being written when the prompt is clicked, and leaves it the keyboard', async () => {
   const { page, view, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
@@ -456,6 +456,14 @@ it('leaves the keyboard to the prompt that is clicked while a text on the board 
   await page.keyboard.type('hello');
   expect(await view.editor.textContent()).toBe('hello');
   await until('the text', () => elementsOf(path).some(({ text }) => text === '会议'));
+
+  await board.drawBox({ x: 60, y: 400 });
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('plan.md');
+  await view.editor.click();
+  await page.keyboard.type(' again');
+  expect(await view.editor.textContent()).toBe('hello again');
+  await until('the link', () => elementsOf(path).some(({ link }) => link === 'plan.md'));
 });
 
 it('keeps the context menu inside the panel', async () => {
@@ -486,11 +494,7 @@ it('shows the whole link field of an element at the edge of the panel, and offer
   const field = board.editor.locator('.excalidraw-hyperlinkContainer');
   for (const [index, x] of [20, canvas.width - 60].entries()) {
     await page.keyboard.press('Escape');
-    await board.chooseTool('rectangle');
-    await page.mouse.move(canvas.x + x, canvas.y + canvas.height - 130);
-    await page.mouse.down();
-    await page.mouse.move(canvas.x + x + 40, canvas.y + canvas.height - 90, { steps: 4 });
-    await page.mouse.up();
+    await board.drawBox({ x, y: canvas.height - 130 });
     await page.keyboard.press('Control+k');
     await field.getByRole('textbox').fill(`https://example.com/${index}`);
     await page.keyboard.press('Enter');

@@ -27,7 +27,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
-import { useTextFinishedByPressOutside } from './finished-text.ts';
+import { LINK_FIELD, useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
 import './board-canvas.css';
@@ -39,8 +39,6 @@ const MAX_CANVAS_SIDE = 32_767;
 const MAX_CANVAS_AREA = 16_384 ** 2;
 /** The offsets keep the drawing clear of the canvas's own toolbars. */
 const FIT = { fitToContent: true, canvasOffsets: { top: 96, right: 44, bottom: 72, left: 24 } };
-
-const LINK_FIELD = '.excalidraw-hyperlinkContainer';
 
 /** Files and themes are the editor's business. */
 const UI_OPTIONS: ExcalidrawProps['UIOptions'] = {
