@@ -445,7 +445,7 @@ it('follows a link from one element of a board to another', async () => {
   await until('only the target', async () => (await board.paints(GREEN)) && !(await board.paints(BLUE)));
 });
 
-it('leaves the keyboard to the prompt that is clicked while a text on the board is being written', async () => {
+it('keeps a text and a link that are being written when the prompt is clicked, and leaves it the keyboard', async () => {
   const { page, view, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
@@ -456,16 +456,19 @@ it('leaves the keyboard to the prompt that is clicked while a text on the board 
   await page.keyboard.type('hello');
   expect(await view.editor.textContent()).toBe('hello');
   await until('the text', () => elementsOf(path).some(({ text }) => text === '会议'));
+
+  await board.drawBox({ x: 60, y: 400 });
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('plan.md');
+  await view.editor.click();
+  await page.keyboard.type(' again');
+  expect(await view.editor.textContent()).toBe('hello again');
+  await until('the link', () => elementsOf(path).some(({ link }) => link === 'plan.md'));
 });
 
-it('offers neither a tool for web pages, which the canvas never shows, nor links to the makers of the canvas', async () => {
+it('shows help without links to the makers of the canvas, and closes it with Escape', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);
-  await board.button('更多工具').click();
-  await page.getByTestId('toolbar-frame').waitFor();
-  expect(await page.getByText('嵌入网页').isVisible()).toBe(false);
-  expect(await page.getByTestId('toolbar-laser').isVisible()).toBe(true);
-
   await board.chooseTool('rectangle');
   await page.keyboard.press('Shift+?');
   const help = page.getByText('快捷键列表');
@@ -494,27 +497,28 @@ it('keeps the context menu inside the panel', async () => {
   }
 });
 
-it('keeps the form for a link inside the panel', async () => {
+it('shows the whole link field of an element at the edge of the panel, and offers no embedded pages', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
   const canvas = await board.canvas.boundingBox();
   if (!canvas) throw new Error('The canvas is not shown.');
-  const form = board.editor.locator('.excalidraw-hyperlinkContainer');
-  const y = canvas.y + canvas.height * 0.6;
-  for (const x of [canvas.x + 20, canvas.x + canvas.width - 110]) {
-    await board.chooseTool('rectangle');
-    await page.mouse.move(x, y);
-    await page.mouse.down();
-    await page.mouse.move(x + 90, y + 60, { steps: 5 });
-    await page.mouse.up();
+  const field = board.editor.locator('.excalidraw-hyperlinkContainer');
+  for (const [index, x] of [20, canvas.width - 60].entries()) {
+    await page.keyboard.press('Escape');
+    await board.drawBox({ x, y: canvas.height - 130 });
     await page.keyboard.press('Control+k');
-    await page.keyboard.type('https://example.com/');
+    await field.getByRole('textbox').fill(`https://example.com/${index}`);
     await page.keyboard.press('Enter');
-    for (const part of [form.getByRole('link'), form.getByRole('button', { name: '删除' })]) {
-      const box = await part.boundingBox();
-      expect(box?.x).toBeGreaterThanOrEqual(canvas.x);
-      expect((box?.x ?? 0) + (box?.width ?? 0)).toBeLessThanOrEqual(canvas.x + canvas.width);
-    }
+    await field.getByRole('link').waitFor();
+    const box = await field.boundingBox();
+    expect(box?.x).toBeGreaterThanOrEqual(canvas.x);
+    expect(Number(box?.x) + Number(box?.width)).toBeLessThanOrEqual(canvas.x + canvas.width);
   }
+  await field.getByRole('button').last().click();
+  await until('one link', () => elementsOf(path).filter(({ link }) => link).length === 1);
+
+  await board.button('更多工具').click();
+  await board.editor.getByText('画框工具').waitFor();
+  expect(await board.editor.getByText('嵌入网页').isVisible()).toBe(false);
 });
