@@ -58,12 +58,7 @@ function RunList(props: RunHistoryProps & { onOpened(): void }) {
       ? { sessionId, start: dayjs(startedAt) }
       : [],
   );
-  const rows =
-    recorded.length > 0
-      ? recorded
-      : sameNameRuns
-          .slice(0, MAX_RUNS)
-          .map(({ id, time }) => ({ sessionId: id, start: dayjs(time?.created ?? time?.updated) }));
+  const rows = recorded.length > 0 ? recorded : startsOf(sameNameRuns);
   if (rows.length === 0) return <p className={DROPDOWN_NOTE}>{t('sessionHeader.noRunRecords')}</p>;
   return rows.map(({ sessionId, start }) => (
     <button
@@ -87,4 +82,12 @@ async function loadRuns(workspaceId: string, title: string): Promise<CronRun[]> 
   if (!job) return [];
   const runs = await cronClient.listRuns(workspaceId, job.id, MAX_RUNS);
   return (runs.code === 0 && runs.data?.items) || [];
+}
+
+/** Newest first. The list that they come from has the session first in which the user wrote last. */
+function startsOf(sessions: readonly SessionSummary[]) {
+  return sessions
+    .map(({ id, time }) => ({ sessionId: id, start: dayjs(time?.created ?? time?.updated) }))
+    .sort((a, b) => b.start.valueOf() - a.start.valueOf())
+    .slice(0, MAX_RUNS);
 }
