@@ -8,10 +8,10 @@ import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { LoadingLine } from '../form/loading-line.tsx';
 import { Notice } from '../form/notice.tsx';
+import { workspaceName } from '../form/workspace-name.ts';
 import { WorkItemBoard } from '../model/work-item-board.ts';
 import { labelOf, workItemStatusLabels } from '../model/work-item-labels.ts';
 import { filterWorkItems, workItemEmployeeName } from '../model/work-item-rules.ts';
-import { workspaceName } from '../model/workspace-name.ts';
 import { WorkItemDetailDialog } from '../work-items/work-item-detail-dialog.tsx';
 import { WorkItemList } from '../work-items/work-item-list.tsx';
 import { FeedbackSyncPanel } from './feedback-sync-panel.tsx';
@@ -104,7 +104,7 @@ function TaskList(props: TaskBoardProps & { board: WorkItemBoard }) {
       items={shown}
       onSelect={(item) => board.openItem(item.id)}
       employeeName={(item) => workItemEmployeeName(item, employees) ?? ''}
-      workspaceName={() => workspaceName(workspace)}
+      workspaceName={() => workspaceName(workspace, t)}
       statusName={({ status }) => labelOf(workItemStatusLabels, status)}
     />
   );

@@ -6,8 +6,8 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { TickField } from '../form/tick-field.tsx';
+import { workspaceName } from '../form/workspace-name.ts';
 import { skillChoices } from '../model/employee-rules.ts';
-import { workspaceName } from '../model/workspace-name.ts';
 import { ListboxSelect } from './listbox-select.tsx';
 
 const MEMORY_LIMITS = Array.from({ length: 10 }, (_, index) => ({ value: index + 1, label: index + 1 }));
@@ -156,7 +156,7 @@ function KnowledgeFields({ value, workspaces, onChange }: CapabilityFieldsProps)
               <Select
                 id={id}
                 className="w-full"
-                options={workspaces.map((each) => ({ value: each.id, label: workspaceName(each) }))}
+                options={workspaces.map((each) => ({ value: each.id, label: workspaceName(each, t) }))}
                 value={workspace.id}
                 onChange={setChosenId}
               />

@@ -6,8 +6,8 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
+import { workspaceName } from '../form/workspace-name.ts';
 import { defaultEmployeeConfig, isGitWorkspace, type WorkspaceCapabilities } from '../model/employee-rules.ts';
-import { workspaceName } from '../model/workspace-name.ts';
 
 interface EmployeeDetailsProps {
   employee: EmployeeRecord;
@@ -83,7 +83,7 @@ export function EmployeeDetails(props: EmployeeDetailsProps) {
         <ul className="grid gap-1">
           {bound.map((workspace) => (
             <li key={workspace.id} className="flex flex-wrap items-baseline justify-between gap-x-4 text-row">
-              <span className="min-w-0 truncate">{workspaceName(workspace)}</span>
+              <span className="min-w-0 truncate">{workspaceName(workspace, t)}</span>
               <button
                 type="button"
                 onClick={() => onInspect(workspace.id)}

@@ -12,8 +12,8 @@ import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import { Notice } from '../form/notice.tsx';
 import { TickField } from '../form/tick-field.tsx';
+import { workspaceName } from '../form/workspace-name.ts';
 import type { EmployeeDraft } from '../model/employee-rules.ts';
-import { workspaceName } from '../model/workspace-name.ts';
 import { EmployeeCapabilityFieldset } from './employee-capability-fields.tsx';
 import { ListboxSelect } from './listbox-select.tsx';
 
@@ -149,7 +149,7 @@ function WorkspaceFields(props: Pick<EmployeeFormProps, 'draft' | 'saving' | 'wo
         {workspaces.map((workspace) => (
           <TickField
             key={workspace.id}
-            label={workspaceName(workspace)}
+            label={workspaceName(workspace, t)}
             checked={draft.workspaceIds.includes(workspace.id)}
             disabled={saving}
             onChange={(bound) => bind(workspace.id, bound)}

@@ -205,6 +205,14 @@ test('a half-written task is still there after the user has looked at another ta
   localStorage.clear();
 });
 
+test('the workspace for tasks without a project has the name that the sidebar shows', async () => {
+  const { halden } = showHub();
+  act(() => halden.setState({ workspaces: [{ ...WORKSPACES[0], name: 'defaultTask' }] as HaldenValue['workspaces'] }));
+  expect(optionsOf('工作区筛选').map(({ textContent }) => textContent)).toEqual(['全部工作区', '任务']);
+  await userEvent.click(button('新建任务'));
+  expect(optionsOf('执行工作区').map(({ textContent }) => textContent)).toContain('任务');
+});
+
 test('employees that are still loading are not reported as missing', async () => {
   const late = lateAnswer();
   showHub({ 'digitalEmployee:listEmployees': late.handler });

@@ -10,10 +10,10 @@ import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
+import { workspaceName } from '../form/workspace-name.ts';
 import { isGitWorkspace, type WorkspaceCapabilities } from '../model/employee-rules.ts';
 import { assignableEmployees, type NewTaskDraft } from '../model/new-task.ts';
 import { deliveryModeLabels } from '../model/work-item-labels.ts';
-import { workspaceName } from '../model/workspace-name.ts';
 
 const MAX_TITLE_LENGTH = 500;
 const MAX_DESCRIPTION_LENGTH = 10_000;
@@ -123,7 +123,7 @@ function PlaceFields(props: Omit<NewTaskFormProps, 'ref'> & { assignable: readon
     const { id } = workspace;
     const remote = workspace.workspaceType === 'remote';
     const note = remote ? t('halden.employeeManagement.localExecutionOnly') : !isGit(id) && noGit;
-    return { value: id, label: workspaceName(workspace), note, disabled: remote };
+    return { value: id, label: workspaceName(workspace, t), note, disabled: remote };
   };
 
   return (

@@ -7,10 +7,10 @@ import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { DigitalEmployeeTaskBoard } from '../board/task-board.tsx';
 import { LoadingLine } from '../form/loading-line.tsx';
+import { workspaceName } from '../form/workspace-name.ts';
 import { isGitWorkspace } from '../model/employee-rules.ts';
 import { labelOf, workItemStatusLabels, workItemStatusOrder } from '../model/work-item-labels.ts';
 import { filterWorkItems, workItemEmployeeId, workItemEmployeeName } from '../model/work-item-rules.ts';
-import { workspaceName } from '../model/workspace-name.ts';
 import { WorkItemList } from '../work-items/work-item-list.tsx';
 import { NewTaskForm } from './new-task-form.tsx';
 import type { NewTask } from './use-new-task.ts';
@@ -77,7 +77,7 @@ function Filters(
         className="w-47.5 max-sm:w-full"
         options={[
           { value: '', label: t('halden.employeeManagement.allWorkspaces') },
-          ...workspaces.map((workspace) => ({ value: workspace.id, label: workspaceName(workspace) })),
+          ...workspaces.map((workspace) => ({ value: workspace.id, label: workspaceName(workspace, t) })),
         ]}
         value={filter.workspaceId}
         onChange={(workspaceId) => onFilter({ workspaceId })}
@@ -140,7 +140,7 @@ function TaskArea(props: WorkbenchProps) {
       </div>
     );
   }
-  const workspaceNames = new Map(workspaces.map((workspace) => [workspace.id, workspaceName(workspace)]));
+  const workspaceNames = new Map(workspaces.map((workspace) => [workspace.id, workspaceName(workspace, t)]));
   return (
     <WorkItemList
       ariaLabel={t('halden.employeeManagement.taskList')}

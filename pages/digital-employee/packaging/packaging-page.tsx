@@ -11,7 +11,7 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { ScrollingColumn } from '../../shell/kit/scrolling-column.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { Notice } from '../form/notice.tsx';
-import { workspaceName } from '../model/workspace-name.ts';
+import { workspaceName } from '../form/workspace-name.ts';
 import { RunLog } from './run-log.tsx';
 import { SchemeEditor } from './scheme-editor.tsx';
 import { type Packaging, usePackaging } from './use-packaging.ts';
@@ -32,7 +32,7 @@ export function PackagingPage() {
   const workspace = useHalden(({ workspaces, selectedWsId }) => workspaces.find(({ id }) => id === selectedWsId));
   if (!workspace) return <EmptyState icon={Package} title={t('halden.digitalEmployeeText.text062')} />;
   // The key creates a new page for each workspace.
-  return <WorkspacePackaging key={workspace.id} workspaceId={workspace.id} name={workspaceName(workspace)} />;
+  return <WorkspacePackaging key={workspace.id} workspaceId={workspace.id} name={workspaceName(workspace, t)} />;
 }
 
 function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: string }) {
