@@ -445,7 +445,7 @@ it('follows a link from one element of a board to another', async () => {
   await until('only the target', async () => (await board.paints(GREEN)) && !(await board.paints(BLUE)));
 });
 
-it('leaves the keyboard to the prompt that is clicked while a text on the board is being written', async () => {
+it('keeps a text and a link that are being written when the prompt is clicked, and leaves it the keyboard', async () => {
   const { page, view, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
@@ -456,6 +456,14 @@ it('leaves the keyboard to the prompt that is clicked while a text on the board 
   await page.keyboard.type('hello');
   expect(await view.editor.textContent()).toBe('hello');
   await until('the text', () => elementsOf(path).some(({ text }) => text === '会议'));
+
+  await board.drawBox({ x: 60, y: 400 });
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('plan.md');
+  await view.editor.click();
+  await page.keyboard.type(' again');
+  expect(await view.editor.textContent()).toBe('hello again');
+  await until('the link', () => elementsOf(path).some(({ link }) => link === 'plan.md'));
 });
 
 it('keeps the context menu inside the panel', async () => {
@@ -475,4 +483,30 @@ it('keeps the context menu inside the panel', async () => {
     await page.keyboard.press('Escape');
     await menu.waitFor({ state: 'hidden' });
   }
+});
+
+it('shows the whole link field of an element at the edge of the panel, and offers no embedded pages', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  const canvas = await board.canvas.boundingBox();
+  if (!canvas) throw new Error('The canvas is not shown.');
+  const field = board.editor.locator('.excalidraw-hyperlinkContainer');
+  for (const [index, x] of [20, canvas.width - 60].entries()) {
+    await page.keyboard.press('Escape');
+    await board.drawBox({ x, y: canvas.height - 130 });
+    await page.keyboard.press('Control+k');
+    await field.getByRole('textbox').fill(`https://example.com/${index}`);
+    await page.keyboard.press('Enter');
+    await field.getByRole('link').waitFor();
+    const box = await field.boundingBox();
+    expect(box?.x).toBeGreaterThanOrEqual(canvas.x);
+    expect(Number(box?.x) + Number(box?.width)).toBeLessThanOrEqual(canvas.x + canvas.width);
+  }
+  await field.getByRole('button').last().click();
+  await until('one link', () => elementsOf(path).filter(({ link }) => link).length === 1);
+
+  await board.button('更多工具').click();
+  await board.editor.getByText('画框工具').waitFor();
+  expect(await board.editor.getByText('嵌入网页').isVisible()).toBe(false);
 });

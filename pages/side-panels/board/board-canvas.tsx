@@ -27,7 +27,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
-import { useTextFinishedByPressOutside } from './finished-text.ts';
+import { LINK_FIELD, useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
 import './board-canvas.css';
@@ -86,6 +86,8 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     api.current = given;
   });
   const report = useStableCallback(() => {
+    // The canvas reports every change of what it shows, the place of its link field included.
+    keepInside(wrapper.current?.querySelector(LINK_FIELD));
     const canvas = api.current;
     if (!canvas || replaceActiveElements(canvas)) return;
     if (attached.current) return session.canvasChanged(contentOf(canvas));
@@ -101,8 +103,9 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
   });
 
-  const followPointer = ({ clientX, clientY }: PointerEvent) => {
-    pointer.current = { clientX, clientY };
+  const followPointer = (event: PointerEvent<HTMLElement>) => {
+    pointer.current = { clientX: event.clientX, clientY: event.clientY };
+    keepLinkFieldOpen(event);
   };
   const followShift = ({ shiftKey }: KeyboardEvent) => {
     shiftIsDown.current = shiftKey;
@@ -200,13 +203,32 @@ function pasteDroppedPicture(event: DragEvent<HTMLElement>): void {
  */
 function keepMenuInside({ currentTarget }: MouseEvent<HTMLElement>): void {
   // The canvas draws the menu after this event, and before the next frame.
-  requestAnimationFrame(() => {
-    const menu = currentTarget.querySelector('.context-menu')?.parentElement;
-    if (!(menu?.offsetParent instanceof HTMLElement)) return;
-    const { clientWidth, clientHeight } = menu.offsetParent;
-    menu.style.left = `${Math.max(0, Math.min(menu.offsetLeft, clientWidth - menu.offsetWidth))}px`;
-    menu.style.top = `${Math.max(0, Math.min(menu.offsetTop, clientHeight - menu.offsetHeight))}px`;
-  });
+  requestAnimationFrame(() => keepInside(currentTarget.querySelector('.context-menu')?.parentElement));
+}
+
+/** The canvas places its link field above the middle of the element, also where that is beside the panel. */
+function keepInside(box: Element | null | undefined): void {
+  if (!(box instanceof HTMLElement) || !(box.offsetParent instanceof HTMLElement)) return;
+  const { clientWidth, clientHeight } = box.offsetParent;
+  const left = Math.max(0, Math.min(box.offsetLeft, clientWidth - box.offsetWidth));
+  const top = Math.max(0, Math.min(box.offsetTop, clientHeight - box.offsetHeight));
+  // The canvas keeps the box's own place up to date.
+  box.style.translate = `${left - box.offsetLeft}px ${top - box.offsetTop}px`;
+}
+
+/**
+ * The canvas closes its link field once the pointer has left the field and its element. It computes the field's place as
+ * if the canvas began at the corner of the window, so it is told that the pointer is right above the element.
+ */
+function keepLinkFieldOpen(event: PointerEvent<HTMLElement>): void {
+  const field = event.target instanceof Element && event.target.closest<HTMLElement>(LINK_FIELD);
+  if (!field || event.buttons > 0) return;
+  event.stopPropagation();
+  const { left, top, height } = field.getBoundingClientRect();
+  const [x = 0, y = 0] = field.style.translate.split(' ').map(Number.parseFloat);
+  const clientX = left - x + Number.parseFloat(field.style.width) / 2;
+  const clientY = top - y + height / 2;
+  document.dispatchEvent(new window.PointerEvent('pointermove', { clientX, clientY, bubbles: true }));
 }
 
 /**

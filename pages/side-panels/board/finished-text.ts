@@ -1,16 +1,25 @@
 import { type RefObject, useEffect } from 'react';
 
+export const LINK_FIELD = '.excalidraw-hyperlinkContainer';
+
 /**
  * The canvas takes the keyboard whenever a text on it is finished, also when a press elsewhere finishes the text. The
  * text is therefore finished before the browser gives the keyboard to what was pressed. Otherwise a prompt that is typed
  * next would be lost, and its letters would act as the canvas's shortcuts.
+ *
+ * An address in the link field is finished too. The canvas stores it only at Enter and at a press on the drawing, so it
+ * would be lost with the board's page.
  */
 export function useTextFinishedByPressOutside(board: RefObject<Element | null>): void {
   useEffect(() => {
     const handle = ({ target }: Event) => {
       const { activeElement } = document;
-      if (!(activeElement instanceof HTMLTextAreaElement) || !board.current?.contains(activeElement)) return;
-      if (target instanceof Node && !board.current.contains(target)) activeElement.blur();
+      if (!(activeElement instanceof HTMLElement) || !board.current?.contains(activeElement)) return;
+      if (!(target instanceof Node) || board.current.contains(target)) return;
+      if (activeElement.matches('textarea')) activeElement.blur();
+      if (activeElement.matches(`${LINK_FIELD} input`)) {
+        activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+      }
     };
     document.addEventListener('pointerdown', handle, true);
     return () => document.removeEventListener('pointerdown', handle, true);

@@ -39,8 +39,21 @@ export class BoardView {
     return this.page.locator(`[data-board-status="${status}"]`).waitFor();
   }
 
-  chooseTool(tool: 'freedraw' | 'text'): Promise<void> {
+  chooseTool(tool: 'freedraw' | 'rectangle' | 'text'): Promise<void> {
     return this.editor.locator('label', { has: this.page.getByTestId(`toolbar-${tool}`) }).click();
+  }
+
+  /** Draws a small rectangle, which is then selected. */
+  async drawBox(position: { x: number; y: number }): Promise<void> {
+    await this.chooseTool('rectangle');
+    const box = await this.canvas.boundingBox();
+    if (!box) throw new Error('The canvas is not shown.');
+    const [x, y] = [box.x + position.x, box.y + position.y];
+    const { mouse } = this.page;
+    await mouse.move(x, y);
+    await mouse.down();
+    await mouse.move(x + 40, y + 40, { steps: 4 });
+    await mouse.up();
   }
 
   /** Selects the pen and starts a stroke at this share of the canvas's height. */
