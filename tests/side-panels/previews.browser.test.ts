@@ -23,6 +23,19 @@ const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p
 const DECISION = `<p:sp><p:nvSpPr><p:cNvPr id="52" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>
   <a:off x="0" y="900000"/><a:ext cx="900000" cy="900000"/></a:xfrm><a:prstGeom prst="flowChartDecision"><a:avLst/>
   </a:prstGeom><a:solidFill><a:srgbClr val="123456"/></a:solidFill></p:spPr><p:txBody><a:bodyPr/><a:p/></p:txBody></p:sp>`;
+const groupOf = (
+  place: string,
+  shape: string,
+) => `<p:grpSp><p:nvGrpSpPr><p:cNvPr id="54" name=""/><p:cNvGrpSpPr/><p:nvPr/>
+  </p:nvGrpSpPr><p:grpSpPr><a:xfrm>${place}</a:xfrm></p:grpSpPr>${shape}</p:grpSp>`;
+/** The same shape at the same place, in a group whose inner units are thousandths. */
+const GROUPED_DECISION = groupOf(
+  '<a:off x="0" y="900000"/><a:ext cx="900000" cy="900000"/><a:chOff x="0" y="0"/><a:chExt cx="1000" cy="1000"/>',
+  groupOf(
+    '<a:off x="0" y="0"/><a:ext cx="1000" cy="1000"/><a:chOff x="0" y="900000"/><a:chExt cx="900000" cy="900000"/>',
+    DECISION,
+  ),
+);
 const content = (
   text: string,
 ) => `<p:sp><p:nvSpPr><p:cNvPr id="53" name=""/><p:cNvSpPr/><p:nvPr><p:ph idx="7"/></p:nvPr>
@@ -199,7 +212,8 @@ it('shows every family of files, and loads a reader only with its first file', a
     );
   const withContent = {
     'ppt/charts/chart1.xml': withDates,
-    'ppt/slides/slide1.xml': (xml: string) => xml.replace('</p:spTree>', `${content('正文')}$&`),
+    'ppt/slides/slide1.xml': (xml: string) =>
+      xml.replace('</p:spTree>', `${content('正文')}${DECISION}${GROUPED_DECISION}$&`),
     'ppt/slideLayouts/slideLayout2.xml': (xml: string) => xml.replace('</p:spTree>', `${content('提示')}$&`),
     'ppt/slideMasters/slideMaster1.xml': (xml: string) => xml.replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
   };
@@ -209,6 +223,8 @@ it('shows every family of files, and loads a reader only with its first file', a
   const heightOf = async (text: string) => (await frame.getByText(text).boundingBox())?.height;
   expect(await heightOf('正文')).toBeGreaterThan(1.5 * ((await heightOf('重点')) ?? Number.NaN));
   expect(await topOf('正文')).toBeLessThan((await topOf('华南与西南改善')) ?? Number.NaN);
+  const [alone, grouped] = await frame.locator('svg [fill="rgba(18,52,86,1)"]').all();
+  expect(await grouped?.boundingBox()).toEqual(await alone?.boundingBox());
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();

@@ -152,6 +152,11 @@ test('a job is created, runs on time, is edited and deleted, and its runs open a
   await dialog.getByRole('button', { name: '查看会话详情' }).last().click();
   await list.waitFor({ state: 'detached' });
   await page.getByText('今天没有待办。').waitFor();
+  await page.getByRole('button', { name: '定时任务历史' }).click();
+  await page
+    .getByRole('button', { name: /^周. \d{4}\/\d\d\/\d\d / })
+    .first()
+    .click();
 });
 
 test("the agent's proposals become jobs, which do not run in a copy of the folder without consent", async () => {

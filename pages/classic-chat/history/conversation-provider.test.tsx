@@ -43,6 +43,33 @@ test('a page that arrives after the list was loaded anew is not appended, as tho
   expect([ids(), result.current.pagination.page]).toEqual([[1], 1]);
 });
 
+test('a page is appended only to the one before it, so that no conversation is shown twice or left out', async () => {
+  const third = lateAnswer();
+  installTestHost({
+    getUserInfo: () => success({ userInfo: { phone: '13800138000' }, isVisitor: false }),
+    getConversationList: (params) => {
+      const { page } = (params as { data: { page: number } }).data;
+      return page === 3 ? third.handler() : pageWith(page);
+    },
+  });
+  const { result } = renderHook(useConversation, { wrapper: Providers });
+  const ids = () => result.current.conversationList.map(({ conversationId }) => conversationId);
+  const loadMore = (page: number) => result.current.loadMoreConversation({ page });
+  await waitFor(() => expect(ids()).toEqual([1]));
+  await act(() => Promise.all([loadMore(2), loadMore(2)]));
+  expect(ids()).toEqual([1, 2]);
+
+  // The user scrolls on while the list is loaded anew.
+  const reloading = result.current.updateConversation({});
+  const loading = loadMore(3);
+  await act(() => reloading);
+  await act(async () => {
+    third.give(pageWith(3));
+    await loading;
+  });
+  expect([ids(), result.current.pagination.page]).toEqual([[1], 1]);
+});
+
 test('a failed list is asked for again, ever more rarely and without further toasts, until it arrives', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

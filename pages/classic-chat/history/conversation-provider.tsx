@@ -25,7 +25,7 @@ interface ConversationState {
   loadFailed: boolean;
   /** Replaces the list with one page. After a failure the list is empty. */
   updateConversation(wanted: { page?: number; pageSize?: number }): Promise<void>;
-  /** Appends a page. After a failure the list stays as it is. */
+  /** Appends the page after the last one shown. Any other page, or a failure, leaves the list as it is. */
   loadMoreConversation(wanted: { page?: number }): Promise<void>;
   /** After a rename: the list gets its titles from the cloud only when it is loaded. */
   retitleConversation(conversationId: number, question: string): void;
@@ -82,7 +82,9 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
   const loadMoreConversation = useCallback(
     async ({ page = 1 }) => {
       const loaded = await load(page, pageSize);
-      if (typeof loaded === 'object') setList(({ rows }) => ({ ...loaded, rows: [...rows, ...loaded.rows] }));
+      if (typeof loaded !== 'object') return;
+      // The page may have been asked for twice, or before a deletion has shortened the list to its first page.
+      setList((shown) => (page === shown.page + 1 ? { ...loaded, rows: [...shown.rows, ...loaded.rows] } : shown));
     },
     [load, pageSize],
   );

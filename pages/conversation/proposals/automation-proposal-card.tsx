@@ -50,7 +50,9 @@ export function AutomationProposalCard({ proposal }: { proposal: AutomationPropo
   if (job) {
     const cron = cronOfJob(job);
     const isAdjusted = cron !== cronOfSchedule(proposal.schedule);
-    return <JobLink name={name} schedule={isAdjusted ? <CronText cron={cron} /> : schedule} enabled={job.enabled} />;
+    return (
+      <JobLink name={job.name} schedule={isAdjusted ? <CronText cron={cron} /> : schedule} enabled={job.enabled} />
+    );
   }
   if (wasDismissed || dismissedId === proposalId) return null;
 

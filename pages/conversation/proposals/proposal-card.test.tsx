@@ -48,6 +48,12 @@ test('a second plan of the same name says where the first can be changed, as try
   await screen.findByText('已有同名计划。可在计划页修改它，或在这里换个名称');
 });
 
+test('a plan that the user has renamed is shown under the name that its job has on the page', async () => {
+  showCard(AT - 1000, [{ name: '晨会提醒', automationProposalId: 'p', cron: '5 9 14 3 *', enabled: true }]);
+  await screen.findByRole('button', { name: '查看计划：晨会提醒' });
+  await screen.findByText('晨会提醒');
+});
+
 test('a dismissal lasts, but hides no job that exists, even after its time', async () => {
   showCard(AT - 1000);
   fireEvent.click(screen.getByText('暂不创建'));

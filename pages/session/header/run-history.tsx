@@ -8,6 +8,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
+import type { SessionSummary } from '../../work-area/model/session-summary.ts';
 import { DROPDOWN_NOTE, DROPDOWN_ROW, HeaderDropdown } from './header-dropdown.tsx';
 
 const MAX_RUNS = 20;
@@ -19,6 +20,8 @@ interface RunHistoryProps {
   title: string;
   /** Runs whose session is not among these cannot be opened and are left out. */
   sessionIds?: ReadonlySet<string>;
+  /** Listed when the job was deleted, renamed or moved since, because its records can't be found then. */
+  sameNameRuns?: readonly SessionSummary[];
 }
 
 /** Lists the other runs of the scheduled job that the open session belongs to. */
@@ -38,7 +41,8 @@ export function RunHistory(props: RunHistoryProps) {
   );
 }
 
-function RunList({ workspaceId, title, sessionIds, onOpened }: RunHistoryProps & { onOpened(): void }) {
+function RunList(props: RunHistoryProps & { onOpened(): void }) {
+  const { workspaceId, title, sessionIds, sameNameRuns = [], onOpened } = props;
   const { t } = useTranslation();
   const [runs, setRuns] = useState<CronRun[] | null>(null);
   useEffect(() => {
@@ -49,11 +53,12 @@ function RunList({ workspaceId, title, sessionIds, onOpened }: RunHistoryProps &
   }, [workspaceId, title]);
 
   if (!runs) return <Spinner className="mx-auto my-4" />;
-  const rows = runs.flatMap(({ sessionId, startedAt }) =>
+  const recorded = runs.flatMap(({ sessionId, startedAt }) =>
     sessionId && sessionId !== 'no-session' && (sessionIds?.has(sessionId) ?? true)
       ? { sessionId, start: dayjs(startedAt) }
       : [],
   );
+  const rows = recorded.length > 0 ? recorded : startsOf(sameNameRuns);
   if (rows.length === 0) return <p className={DROPDOWN_NOTE}>{t('sessionHeader.noRunRecords')}</p>;
   return rows.map(({ sessionId, start }) => (
     <button
@@ -77,4 +82,12 @@ async function loadRuns(workspaceId: string, title: string): Promise<CronRun[]> 
   if (!job) return [];
   const runs = await cronClient.listRuns(workspaceId, job.id, MAX_RUNS);
   return (runs.code === 0 && runs.data?.items) || [];
+}
+
+/** Newest first. The list that they come from has the session first in which the user wrote last. */
+function startsOf(sessions: readonly SessionSummary[]) {
+  return sessions
+    .map(({ id, time }) => ({ sessionId: id, start: dayjs(time?.created ?? time?.updated) }))
+    .sort((a, b) => b.start.valueOf() - a.start.valueOf())
+    .slice(0, MAX_RUNS);
 }

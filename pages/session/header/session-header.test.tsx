@@ -40,7 +40,8 @@ test('the run history lists the runs of the session’s job that can be opened',
   });
   const opened = vi.fn();
   onTestFinished(onWindowEvent('cron-run:open', opened));
-  render(<Header isCronSession workspaceSessionIds={new Set(['ses_1', 'no-session'])} />);
+  const header = { isCronSession: true, workspaceSessionIds: new Set(['ses_1', 'no-session']) };
+  const { rerender } = render(<Header {...header} />);
 
   await click('定时任务历史');
   await userEvent.click(await screen.findByText('周日 2025/03/02 09:05:03'));
@@ -50,6 +51,11 @@ test('the run history lists the runs of the session’s job that can be opened',
   jobs.pop();
   await click('定时任务历史');
   await screen.findByText('暂无执行记录');
+
+  // The job was renamed or deleted: its runs have only their sessions left.
+  rerender(<Header {...header} sameNameRuns={[{ id: 'ses_0', title: '定时: 周报', time: { created: startedAt } }]} />);
+  await userEvent.click(await screen.findByText('周日 2025/03/02 09:05:03'));
+  expect(opened).toHaveBeenLastCalledWith('ses_0');
 });
 
 test('the question finder filters as typed and jumps to the chosen message', async () => {

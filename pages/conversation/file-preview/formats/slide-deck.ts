@@ -5,7 +5,11 @@ const CONTENT_TYPES = '[Content_Types].xml';
 const PRESENTATION = 'ppt/presentation.xml';
 const PICTURE = `<p:pic xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"><p:nvPicPr><p:cNvPr id="0" name=""/>
   <p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill/><p:spPr/></p:pic>`;
+const DRAWN_PARTS = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/;
 const RELATIONSHIPS = 'ppt/_rels/presentation.xml.rels';
+/** In EMU. Both a whole number of points, and far above the 20,000 at which the library begins to take lengths for EMU. */
+const GROUP_ORIGIN = 127_000_000;
+const GROUP_SIZE = 127_000_000;
 const DAYS_FROM_1900_TO_1970 = 25_569;
 const DAY_MS = 86_400_000;
 
@@ -45,7 +49,7 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   for (const name of deck.names(/^ppt\/charts\/chart[^/]*\.xml$/)) {
     deck.rewrite(name, (chart) => withDates(withPlainCategories(chart)));
   }
-  for (const name of deck.names(/^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/)) {
+  for (const name of deck.names(DRAWN_PARTS)) {
     deck.rewrite(name, (slide) => withKnownBullets(withKnownShapes(slide)));
   }
   for (const name of deck.names(/^ppt\/slideLayouts\/[^/]+\.xml$/)) completeLayout(deck, name);
@@ -53,6 +57,7 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   const slidePaths = slidePathsOf(deck);
   const templates = new Map<string, Element[][]>();
   for (const path of slidePaths.filter((each) => deck.has(each))) completeSlide(deck, path, templates);
+  for (const name of deck.names(DRAWN_PARTS)) placeGroupedShapes(deck, name);
   return { bytes: deck.pack(), slidePaths };
 }
 
@@ -166,6 +171,40 @@ function completeSlide(deck: DeckParts, path: string, templates: Map<string, Ele
     properties.parentElement?.before(slide.importNode(pictureIn(properties), true));
   }
   deck.replace(path, slide);
+}
+
+/**
+ * Gives every group the same units of its own. The library takes a shape at the left edge of a group for one in smaller
+ * units than EMU, and would draw it over the whole slide.
+ */
+function placeGroupedShapes(deck: DeckParts, name: string): void {
+  const drawn = deck.documentOf(name);
+  const groups = drawn.querySelectorAll('grpSp');
+  if (groups.length === 0) return;
+  for (const group of groups) {
+    const origin = group.querySelector(':scope > grpSpPr > xfrm > chOff');
+    const size = group.querySelector(':scope > grpSpPr > xfrm > chExt');
+    if (!origin || !size) continue;
+    const frames = group.querySelectorAll(':scope > * > :is(spPr, grpSpPr) > xfrm, :scope > graphicFrame > xfrm');
+    for (const [start, length] of [
+      ['x', 'cx'],
+      ['y', 'cy'],
+    ] as const) {
+      const scale = GROUP_SIZE / (Number(size.getAttribute(length)) || Number.POSITIVE_INFINITY);
+      const first = Number(origin.getAttribute(start));
+      for (const frame of frames) {
+        change(frame.querySelector(':scope > off'), start, (value) => GROUP_ORIGIN + (value - first) * scale);
+        change(frame.querySelector(':scope > ext'), length, (value) => value * scale);
+      }
+      origin.setAttribute(start, String(GROUP_ORIGIN));
+      size.setAttribute(length, String(GROUP_SIZE));
+    }
+  }
+  deck.replace(name, drawn);
+}
+
+function change(element: Element | null, attribute: string, convert: (value: number) => number): void {
+  element?.setAttribute(attribute, String(Math.round(convert(Number(element.getAttribute(attribute))))));
 }
 
 /** The placeholders of a slide's layout, and those of the layout's master. */
