@@ -105,6 +105,20 @@ test('a new employee gets a task, and the user sees its session', async () => {
   await place.getByText('新任务').waitFor();
 });
 
+test('a long project name keeps the links to the tasks of all projects in the details of an employee', async () => {
+  const { agent, home, page, work, press, openHub } = await userWithProject();
+  await agent.addWorkspace(home.makeFolder('customer-portal-and-partner-shop-'.repeat(4)), 'allow');
+  await work.reload();
+  await openHub();
+  await press('员工');
+  const details = page.getByRole('article');
+  const links = details.getByRole('button', { name: '查看任务与项目经验' });
+  await links.nth(2).waitFor();
+  const edge = await details.evaluate((card) => card.getBoundingClientRect().right);
+  const ends = await links.evaluateAll((all) => all.map((link) => link.getBoundingClientRect().right));
+  expect(Math.max(...ends)).toBeLessThan(edge);
+});
+
 test('a scheme runs a real command, and the page shows its progress', async () => {
   const { page, program, folder, settings, work } = await userWithProject();
   await work.sidebar.getByRole('button', { name: 'site', exact: true }).first().click();

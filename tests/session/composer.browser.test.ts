@@ -51,6 +51,11 @@ describe('the composer', () => {
     await press('Tab', 'Enter');
     await keyboard.type('build');
     await view.button('@ 构建').waitFor();
+    // The picker fits into the narrowest window.
+    await work.resize(280, 440);
+    const row = await view.button('@ 构建').boundingBox();
+    expect((row?.x ?? 0) + (row?.width ?? 999)).toBeLessThan(280);
+    await work.resize(1100, 800);
 
     model.reply('Written.');
     await press('Enter', 'Enter');

@@ -1,6 +1,6 @@
 import { cpSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { readJson, writeFiles } from '../../packages/main/agent-config/testing/test-host.ts';
 import { WorkspaceState } from '../../packages/main/agent-config/workspaces/workspace-state.ts';
@@ -48,6 +48,13 @@ test('a job is created, runs on time, is edited and deleted, and its runs open a
   await list.getByText('只在 Velmor 运行时执行').waitFor();
   await card('晨报').getByText('成功').waitFor(NEXT_MINUTE);
   expect(model.calls[0]?.prompts).toEqual([expect.stringContaining('整理待办')]);
+
+  await work.resize(300, 600);
+  const right = (element: Locator) => element.evaluate((each) => each.getBoundingClientRect().right);
+  expect(await right(card('晨报').getByRole('button', { name: '删除' }))).toBeLessThan(await right(card('晨报')));
+  const title = await card('晨报').getByRole('heading').boundingBox();
+  expect(title?.width).toBeGreaterThan(100);
+  await work.resize(1100, 800);
 
   await card('晨报').getByRole('switch', { checked: true }).click();
   await card('晨报').getByRole('switch', { checked: false }).waitFor();

@@ -80,10 +80,12 @@ export function EmployeeDetails(props: EmployeeDetailsProps) {
       </Section>
       <Section title={t('halden.employeeManagement.serviceWorkspaces')}>
         {bound.length === 0 && <p className="text-ink-3 text-row">{t('halden.employeeManagement.noBindings')}</p>}
-        <ul className="grid gap-1">
+        <ul className="grid grid-cols-1 gap-1">
           {bound.map((workspace) => (
             <li key={workspace.id} className="flex flex-wrap items-baseline justify-between gap-x-4 text-row">
-              <span className="min-w-0 truncate">{workspaceName(workspace, t)}</span>
+              <span title={workspaceName(workspace, t)} className="min-w-0 truncate">
+                {workspaceName(workspace, t)}
+              </span>
               <button
                 type="button"
                 onClick={() => onInspect(workspace.id)}

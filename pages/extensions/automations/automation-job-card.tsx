@@ -27,8 +27,11 @@ export const AutomationJobCard = memo(function AutomationJobCard(props: Automati
     <li className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-2 px-4 py-3 [contain-intrinsic-size:auto_6.5rem] [content-visibility:auto]">
       <Clock className={cn('mt-1.5', job.enabled ? 'text-ink-2' : 'text-off')} />
       <div className={cn('grid grid-cols-1 gap-1', job.enabled ? 'text-ink-2' : 'text-ink-3')}>
-        <div className="flex items-center gap-2">
-          <h2 title={job.name} className={cn('truncate font-medium text-ui', job.enabled && 'text-ink-1')}>
+        <div className="flex items-center gap-2 max-sm:flex-wrap">
+          <h2
+            title={job.name}
+            className={cn('truncate font-medium text-ui max-sm:w-full', job.enabled && 'text-ink-1')}
+          >
             {job.name}
           </h2>
           {job.lastRunStatus && <RunStatusBadge status={job.lastRunStatus} sessionId={job.lastRunSessionId} />}

@@ -75,7 +75,8 @@ export function AgentButton({ listAgents, selectedAgent, agentDisplayName, agent
     // biome-ignore lint/a11y/noStaticElementInteractions: it only notices that the focus leaves.
     <div
       ref={group}
-      className="relative"
+      // In a very narrow window, the picker starts at the toolbar's edge instead of the button's.
+      className="relative max-[360px]:static"
       onBlur={({ relatedTarget }) => relatedTarget && !group.current?.contains(relatedTarget) && setOpen(false)}
     >
       <button

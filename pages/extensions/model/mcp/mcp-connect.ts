@@ -34,6 +34,8 @@ export async function applyAndConnectMcp(
     const after = await find();
     if (after && wasTurnedAway(after)) return outcomeOfRefusal(after);
     if (after?.statusCode === 'starting') throw new Error(i18n.t('halden.mcp.stillStarting'), { cause: error });
+    // Only the wait for tools has failed. Another attempt would end in the same way.
+    if (after?.status === 'connected') throw new Error(i18n.t('halden.mcp.noTools'), { cause: error });
     throw after?.statusError ? new Error(`${messageOf(error)}：${after.statusError}`, { cause: error }) : error;
   }
 }

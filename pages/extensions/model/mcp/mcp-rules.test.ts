@@ -81,6 +81,7 @@ describe('applying and connecting', () => {
     [{ name: 'other' }, undefined, '配置已保存，但当前工作区尚未加载此 MCP，请重试连接'],
     [{ status: 'disconnected' }, { status: 'needs_auth' }, 'needs-auth'],
     [{}, { status: 'failed', statusError: 'spawn uvx ENOENT' }, 'MCP 连接未完成：spawn uvx ENOENT'],
+    [{}, { status: 'connected' }, '已连接，但此 MCP 没有提供任何工具'],
     [
       {},
       { status: 'disconnected', statusCode: 'starting', statusError: 'x' },

@@ -69,6 +69,7 @@ export const mcp: Translated<typeof zh> = {
     'This entry came with the project folder and is not allowed yet. Look at what it starts, then reconnect it to allow it.',
   stillStarting:
     'The MCP server is still starting. The first start downloads it, which can take minutes and continues in the background. Connect again later.',
+  noTools: 'Connected, but this MCP server offers no tools',
   needsAuthorization: 'This server needs an authorization, or the previous one is no longer valid. Authorize it again.',
   uninstalled: 'MCP uninstalled',
   uninstallFailed: 'Could not uninstall the MCP server',
