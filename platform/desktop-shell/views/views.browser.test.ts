@@ -25,6 +25,8 @@ const ADVERT = `<script>
   onload = () => setTimeout(() => (count < 3 ? (location.href = '/advert?' + (count + 1)) : (top.document.title = count)));
 </script>`;
 
+const chapter = (count: number) => `<title>${count}</title><a href="/chapter?${count + 1}">next</a>`;
+
 const PDF = `%PDF-1.1
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
@@ -43,6 +45,7 @@ const site = createServer(({ url = '' }, response) => {
   else if (url === '/private') response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end('no entry');
   else if (url === '/advertised') response.writeHead(200, HTML).end(ADVERTISED);
   else if (url.startsWith('/advert?')) response.writeHead(200, HTML).end(ADVERT);
+  else if (url.startsWith('/chapter?')) response.writeHead(200, HTML).end(chapter(Number(url.slice(9))));
   else if (url === '/linked') response.writeHead(200, HTML).end('<a href="/next" style="position: fixed; inset: 0">');
   else response.writeHead(200, HTML).end(url === '/framed' ? '<iframe src="/cut"></iframe>' : FORM);
 });
@@ -160,6 +163,25 @@ test.each(['127.0.0.1', 'localhost'])('a link in a frame from %s is a step to go
   view.goBack();
   await soon(() => expect(abilities()).toEqual([false, true]));
   expect([view.url, await view.runScript('window.kept')]).toEqual([`${origin}/form`, true]);
+});
+
+test('each of several links in a frame is a step to go back from', async () => {
+  const view = await openView();
+  await view.runScript(`document.body.innerHTML = '<iframe src="/chapter?0"></iframe>'; null`);
+  const frame = "document.querySelector('iframe').contentWindow";
+  const shows = (chapter: number) =>
+    soon(async () => expect(await view.runScript(`${frame}.document.title`)).toBe(`${chapter}`));
+  const lastChapter = 8;
+  await shows(0);
+  for (let chapter = 1; chapter <= lastChapter; chapter++) {
+    await view.runScript(`${frame}.document.links[0].click()`);
+    await shows(chapter);
+  }
+  for (let chapter = lastChapter - 1; chapter >= 0; chapter--) {
+    await soon(() => expect([view.canGoBack(), view.canGoForward()]).toEqual([true, chapter < lastChapter - 1]));
+    view.goBack();
+    await shows(chapter);
+  }
 });
 
 test('documents that a frame shows by itself do not keep the user from going back', async () => {
