@@ -72,11 +72,12 @@ export class ViewFrames extends Emitter<FrameEvents> {
     });
     const noteFrame = (frameId: string, asked: boolean) =>
       frameId !== this.target.id && this.emit('frame-navigated', { asked });
-    session.on('Page.frameNavigated', async ({ frame }) => {
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === this.target.id) return;
       const asked = this.ledOn.delete(frame.id);
       // The page tells this before the browser's history has the document, and answers the next question after that.
-      if (frame.id !== this.target.id) await session.send('Runtime.evaluate', { expression: '0' }).catch(() => null);
-      noteFrame(frame.id, asked);
+      const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
+      void answer.then(() => noteFrame(frame.id, asked));
     });
     session.on('Page.navigatedWithinDocument', ({ frameId }) => noteFrame(frameId, true));
     session.on('Page.windowOpen', ({ url }) => this.emit('new-window', { url }));
