@@ -8,7 +8,7 @@ import { workItem } from './testing/work-items.ts';
 
 afterEach(cleanup);
 
-test('a delivered file is shown in the file manager while its worktree exists', async () => {
+test('a delivered file is shown in the file manager while the folder of its run exists', async () => {
   const host = installTestHost({ revealInFinder: () => success() });
   const artifacts = [{ path: 'reports/prices.md' }, { path: '/shared/list.csv' }] as DeliveryArtifact[];
   const detail = { delivery: { artifacts } as DeliveryRecord };
@@ -19,6 +19,11 @@ test('a delivered file is shown in the file manager while its worktree exists', 
     { path: '/project/worktree/reports/prices.md' },
     { path: '/shared/list.csv' },
   ]);
+
+  // Outside git, the item ran in the project folder itself.
+  rerender(<DeliveryReport item={workItem({ detail, executionWorkspaceId: '/letters' })} />);
+  await userEvent.click(screen.getByRole('button', { name: 'reports/prices.md' }));
+  expect(host.got('revealInFinder').at(-1)).toEqual({ path: '/letters/reports/prices.md' });
 
   rerender(<DeliveryReport item={workItem({ detail })} />);
   expect(screen.queryByRole('button', { name: 'reports/prices.md' })).toBeNull();

@@ -10,9 +10,9 @@ import { artifactKindLabels, deliveryOutcomeLabels, labelOf, reportSectionLabels
 import { Section } from './sections.tsx';
 
 /** The employee's report at the end of its run. Items of older versions have only three of its sections. */
-export function DeliveryReport({ item: { detail, worktreePath } }: { item: WorkItem }) {
+export function DeliveryReport({ item: { detail, worktreePath, executionWorkspaceId } }: { item: WorkItem }) {
   const { t } = useTranslation();
-  if (detail.delivery) return <Delivery delivery={detail.delivery} folder={worktreePath} />;
+  if (detail.delivery) return <Delivery delivery={detail.delivery} folder={worktreePath ?? executionWorkspaceId} />;
 
   const findings = [
     [t('halden.digitalEmployeeText.text116'), textOrNone(detail.rootCause)],

@@ -31,14 +31,17 @@ interface FrameEvents {
   report: { report: FrameReport; from: FrameScript };
   'file-chooser': FileChooser;
   'new-window': { url: string };
-  /** A frame of the page shows another document, or another place in it. */
-  'frame-navigated': undefined;
+  /** A frame of the page shows another document, or another place in it. `asked`: the user has followed a link there. */
+  'frame-navigated': { asked: boolean };
   'download-begun': EventPayload<'Page.downloadWillBegin'>;
   'download-progress': EventPayload<'Page.downloadProgress'>;
 }
 
 /** Sets up the page of a view and each of its frames, also those in other processes, before their scripts run. */
 export class ViewFrames extends Emitter<FrameEvents> {
+  /** The frames whose next document a link or a form leads to. */
+  private readonly ledOn = new Set<string>();
+
   constructor(
     private readonly target: PageTarget,
     private readonly mayLoadFile: (url: string) => boolean,
@@ -67,11 +70,13 @@ export class ViewFrames extends Emitter<FrameEvents> {
       const fill = (files: string[]) => session.post('DOM.setFileInputFiles', { backendNodeId, files });
       this.emit('file-chooser', { multiple: mode === 'selectMultiple', fill });
     });
-    const noteFrame = (frameId: string) => frameId !== this.target.id && this.emit('frame-navigated');
-    session.on('Page.frameNavigated', ({ frame }) => noteFrame(frame.id));
-    session.on('Page.navigatedWithinDocument', ({ frameId }) => noteFrame(frameId));
+    const noteFrame = (frameId: string, asked: boolean) =>
+      frameId !== this.target.id && this.emit('frame-navigated', { asked });
+    session.on('Page.frameNavigated', ({ frame }) => noteFrame(frame.id, this.ledOn.delete(frame.id)));
+    session.on('Page.navigatedWithinDocument', ({ frameId }) => noteFrame(frameId, true));
     session.on('Page.windowOpen', ({ url }) => this.emit('new-window', { url }));
-    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+    session.on('Page.frameRequestedNavigation', ({ frameId, reason, url, disposition }) => {
+      if (reason === 'anchorClick' || reason.startsWith('formSubmission')) this.ledOn.add(frameId);
       // A click with Control or with the middle button.
       if (disposition === 'newTab' || disposition === 'newWindow') this.emit('new-window', { url });
     });

@@ -26,13 +26,24 @@ const PRELUDE = `<!doctype html><meta charset="utf-8">
   addEventListener('keydown', ({ key }) => key === 'Escape' && say(key));
 </script><body>`;
 
+const PDF = `%PDF-1.1
+1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents 4 0 R
+  /Resources <</Font <</F <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>>>>>>> endobj
+4 0 obj <</Length 38>> stream
+BT /F 24 Tf 20 100 Td (Total 42) Tj ET
+endstream endobj
+trailer <</Root 1 0 R>>`;
+
 let running: TestShell;
 let port: number;
 
 const site = createServer((request, response) => {
-  const { searchParams } = new URL(request.url ?? '', 'http://site');
+  const { searchParams, pathname } = new URL(request.url ?? '', 'http://site');
   const redirect = searchParams.get('redirect');
-  if (redirect) response.writeHead(302, { Location: redirect }).end();
+  if (pathname === '/report.pdf') response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(PDF);
+  else if (redirect) response.writeHead(302, { Location: redirect }).end();
   else response.writeHead(200, { 'Content-Type': 'text/html' }).end(PRELUDE + searchParams.get('body'));
 });
 
@@ -161,6 +172,17 @@ test.each(PLACES)('what the user copies in %s reaches the clipboard, in every wa
   await clickRow(4);
   for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
   await clipboardHolds(page, 'selected');
+});
+
+test('the text that the user selects in a PDF file can be copied', async () => {
+  const { page, view, clickRow } = await show('');
+  await view.loadUrl(`http://127.0.0.1:${port}/report.pdf`);
+  await eventually(async () => {
+    // The viewer handles the keys only once it has drawn the file.
+    await clickRow(3);
+    for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
+    return (await page.evaluate('navigator.clipboard.readText()')) === 'Total 42';
+  });
 });
 
 test.each(PLACES)('what the user cuts in %s can be pasted before it has reached the clipboard', async (place) => {

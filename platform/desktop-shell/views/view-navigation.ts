@@ -16,6 +16,8 @@ export class ViewNavigation {
   loading = false;
   /** The ids of the history's entries before and after the current one. */
   neighbours: { back?: number; forward?: number } = {};
+  /** Whether the user went to each entry of the history. The others come from frames that go on by themselves. */
+  private readonly steps = new Map<number, boolean>();
   private documentCount = 0;
   private request: { id: string; url: string } | null = null;
   /** False after a crash and while a document is on its way: the browser then holds every question back. */
@@ -65,11 +67,14 @@ export class ViewNavigation {
     this.target.postBetweenDocuments('Page.reload', options);
   }
 
-  /** A link in a frame is a step of the history, which "back" takes back while the page stays. */
-  followFrame(): void {
+  /**
+   * A link in a frame is a step of the history, which "back" takes back while the page stays. An advertisement that
+   * follows another is none, or the user could not leave the page.
+   */
+  followFrame(asked: boolean): void {
     this.inOrder(async () => {
       const before = this.neighbours;
-      await this.readHistory();
+      await this.readHistory(asked);
       const { back, forward } = this.neighbours;
       // While the page loads, the end of that tells the same.
       if (!this.loading && (back !== before.back || forward !== before.forward))
@@ -141,23 +146,29 @@ export class ViewNavigation {
 
   private arrive(url: string, event: 'did-navigate' | 'did-navigate-in-page' | null): void {
     this.inOrder(async () => {
-      await this.readHistory();
+      await this.readHistory(true);
       this.url = url;
       if (event) this.tell(event, { url });
     });
   }
 
-  private async readHistory(): Promise<void> {
+  private async readHistory(asked: boolean): Promise<void> {
     // The title cannot be read when the page has closed.
     const history = await this.target.sendBetweenDocuments('Page.getNavigationHistory').catch(() => null);
     if (!history) return;
     const { entries, currentIndex } = history;
+    for (const [index, { id, url }] of entries.entries()) {
+      const isStep = (asked && index === currentIndex) || url !== entries[index - 1]?.url;
+      if (!this.steps.has(id)) this.steps.set(id, isStep);
+    }
+    const isPassedOver = (index: number) => this.steps.get(entries[index]?.id ?? 0) === false;
+    let current = currentIndex;
+    while (isPassedOver(current)) current -= 1;
+    let next = currentIndex + 1;
+    while (isPassedOver(next)) next += 1;
     // Every view begins on an empty page, which is nothing to go back to.
-    const isAtFirstPage = currentIndex === 1 && entries[0]?.url === BLANK;
-    this.neighbours = {
-      back: isAtFirstPage ? undefined : entries[currentIndex - 1]?.id,
-      forward: entries[currentIndex + 1]?.id,
-    };
+    const isAtFirstPage = current === 1 && entries[0]?.url === BLANK;
+    this.neighbours = { back: isAtFirstPage ? undefined : entries[current - 1]?.id, forward: entries[next]?.id };
   }
 
   private setLoading(loading: boolean): void {

@@ -16,6 +16,15 @@ const FORM = `<!doctype html><meta charset="utf-8"><title>表单</title><body st
 <form onsubmit="window.sent = field.value; return false"><input id="field" style="width: 200px; height: 40px"></form>
 <a href="/popup" target="_blank" style="display: block; height: 40px">link</a><input type="file" id="file" style="height: 40px">`;
 
+const HTML = { 'Content-Type': 'text/html' };
+
+/** Shows its frame three documents, one after the other, and then has the title "3". */
+const ADVERTISED = `<iframe src="/advert?1"></iframe>`;
+const ADVERT = `<script>
+  const count = Number(location.search.slice(1));
+  onload = () => setTimeout(() => (count < 3 ? (location.href = '/advert?' + (count + 1)) : (top.document.title = count)));
+</script>`;
+
 const PDF = `%PDF-1.1
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
@@ -32,10 +41,10 @@ const site = createServer(({ url = '' }, response) => {
   if (url === '/cut') response.destroy();
   else if (url === '/report.pdf') response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(PDF);
   else if (url === '/private') response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end('no entry');
-  else
-    response
-      .writeHead(200, { 'Content-Type': 'text/html' })
-      .end(url === '/framed' ? '<iframe src="/cut"></iframe>' : FORM);
+  else if (url === '/advertised') response.writeHead(200, HTML).end(ADVERTISED);
+  else if (url.startsWith('/advert?')) response.writeHead(200, HTML).end(ADVERT);
+  else if (url === '/linked') response.writeHead(200, HTML).end('<a href="/next" style="position: fixed; inset: 0">');
+  else response.writeHead(200, HTML).end(url === '/framed' ? '<iframe src="/cut"></iframe>' : FORM);
 });
 
 beforeAll(async () => {
@@ -138,25 +147,29 @@ test('a view loads, reports each step, and goes back and forth', async () => {
 });
 
 test.each(['127.0.0.1', 'localhost'])('a link in a frame from %s is a step to go back from', async (host) => {
-  const view = await openView();
-  const showInFrame = (path: string) =>
-    view.runScript(`new Promise((resolve) => {
-      const frame = document.querySelector('iframe') ?? document.body.appendChild(document.createElement('iframe'));
-      frame.onload = resolve;
-      const url = '${origin.replace('127.0.0.1', host)}${path}';
-      if (frame.src) frame.contentWindow.location = url;
-      else frame.src = url;
-    })`);
+  const { page, view } = await embedView();
+  await view.runScript(`new Promise((resolve) => {
+    window.kept = true;
+    document.body.innerHTML = '<iframe src="${origin.replace('127.0.0.1', host)}/linked" style="height: 100px">';
+    document.querySelector('iframe').onload = resolve;
+  })`);
   const abilities = () => [view.canGoBack(), view.canGoForward()];
-  await showInFrame('/one');
-  const told: boolean[][] = [];
-  view.on('did-stop-loading', () => told.push(abilities()));
-  await showInFrame('/two');
-  await soon(() => expect(told).toEqual([[true, false]]));
-  await view.runScript('window.kept = true');
+  expect(abilities()).toEqual([false, false]);
+  await page.mouse.click(50, 50);
+  await soon(() => expect(abilities()).toEqual([true, false]));
   view.goBack();
   await soon(() => expect(abilities()).toEqual([false, true]));
   expect([view.url, await view.runScript('window.kept')]).toEqual([`${origin}/form`, true]);
+});
+
+test('documents that a frame shows by itself do not keep the user from going back', async () => {
+  const view = await openView();
+  const titles: string[] = [];
+  view.on('page-title-set', ({ title }) => titles.push(title));
+  await view.loadUrl(`${origin}/advertised`);
+  await soon(() => expect(titles.at(-1)).toBe('3'));
+  view.goBack();
+  await soon(() => expect([view.url, view.canGoForward()]).toEqual([`${origin}/form`, true]));
 });
 
 test('only failures of the page itself are reported, and a request for a password is refused', async () => {

@@ -136,7 +136,7 @@ export class ClosePolicy {
     return this.ask('discard', {
       kind: 'warning',
       title: '尚未保存',
-      message: '打开的表单里有尚未保存的内容',
+      message: '打开的表单里可能有尚未保存的内容',
       detail: '继续后，这些内容不会保留。',
       buttons: ['放弃并继续', '取消'],
       defaultButton: 1,

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, symlinkSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CronJobInput } from '@velmor/shared/actions/cron';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -410,6 +410,18 @@ describe('workspaces', () => {
     expect(await next.scheduler.listJobs('a')).toMatchObject([{ enabled: true }]);
     await pass(24 * HOUR);
     expect(next.fires()).toEqual(['01-15T08:30']);
+  });
+
+  test('a job that was created again after its file was deleted runs once, and not while it is off', async () => {
+    const { scheduler, fires, a } = setUp();
+    await scheduler.createJob('a', DAILY);
+    rmSync(join(a, '.zarn'), { recursive: true });
+    const { id } = await scheduler.createJob('a', DAILY);
+    await pass(24 * HOUR);
+    expect(fires()).toHaveLength(1);
+    await scheduler.toggleJob('a', id, false);
+    await pass(24 * HOUR);
+    expect(fires()).toHaveLength(1);
   });
 
   test('whoever lists, runs or deletes the jobs of a folder that is away learns that it is missing', async () => {
