@@ -464,6 +464,14 @@ it('keeps a text and a link that are being written when the prompt is clicked, a
   await page.keyboard.type(' again');
   expect(await view.editor.textContent()).toBe('hello again');
   await until('the link', () => elementsOf(path).some(({ link }) => link === 'plan.md'));
+
+  // The Tab key gives the keyboard to the buttons beside the link.
+  await board.drawBox({ x: 160, y: 400 });
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('notes.md');
+  await page.keyboard.press('Tab');
+  await view.editor.click();
+  await until('the second link', () => elementsOf(path).some(({ link }) => link === 'notes.md'));
 });
 
 it('shows help without links to the makers of the canvas, and closes it with Escape', async () => {

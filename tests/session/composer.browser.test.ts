@@ -139,7 +139,7 @@ describe('the composer', () => {
   });
 
   it('sends a queued prompt at once, and never into another session when a switch ends its edit', async () => {
-    const { model, view } = await userWithScriptedModel();
+    const { page, model, view } = await userWithScriptedModel();
     const second = gate();
     model.reply('Hi.', [{ text: 'Working' }, gate()], [{ text: 'Hurrying' }, second]);
     model.otherwise = ({ prompts }) => `Did ${prompts.at(-1)}.`;
@@ -151,6 +151,7 @@ describe('the composer', () => {
     await view.button('展开队列').click();
     await view.button('立即发送').last().click();
     await view.says('Hurrying');
+    await view.editor.and(page.locator(':focus')).waitFor();
 
     await view.button('编辑').click();
     second.open();

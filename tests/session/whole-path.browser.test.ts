@@ -96,6 +96,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
   await (byMouse ? view.button('停止').click() : page.keyboard.press('Escape'));
   await view.says('会话已取消');
   await view.idle();
+  await view.editor.and(page.locator(':focus')).waitFor();
   await expect.poll(() => model.open).toBe(0);
 
   // The search goes through the matches and starts again after the last one.

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
+import { BoardView } from '../boards/testing/board-view.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
@@ -171,6 +172,26 @@ it('opens its pages behind the one into which the user is typing', async () => {
   await page.keyboard.press('Enter');
   await panel.shows('Page mine');
   await agent.sees('Send');
+});
+
+it('leaves a board in front while the user writes a text on it', async () => {
+  const { page, view, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await agent.open('panel');
+  await panel.open();
+  await panel.add('画板');
+  const board = new BoardView(page);
+  await board.canvas.waitFor();
+  await board.chooseTool('text');
+  await board.editor.locator('canvas.interactive').click({ position: { x: 100, y: 300 } });
+  const text = page.locator('textarea.excalidraw-wysiwyg');
+  await text.waitFor();
+  await page.keyboard.type('Plan');
+  await agent.say('Here it is.');
+  await view.idle();
+  await expect.poll(() => panel.pageTitles()).toContain('Order form');
+  await page.keyboard.type(' for June');
+  expect(await text.inputValue()).toBe('Plan for June');
 });
 
 it('keeps a request answerable where the floating window lies over it', async () => {

@@ -204,6 +204,12 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     if (!busy) props.onSent?.();
   }
 
+  /** The button is disabled afterwards and would lose the focus, when the user wants to write what to do instead. */
+  function stop() {
+    props.onAbort?.();
+    editor.current?.focus();
+  }
+
   function pickCapability(category: CapabilityCategory, { name, displayName }: CapabilityItem) {
     if (category === 'skills') return editor.current?.insertSlash(name, displayName);
     setMcp(name);
@@ -354,7 +360,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
                 attaching={attachments.attaching}
                 canSend={!disabled && !empty}
                 onSend={() => void submit()}
-                onAbort={props.onAbort}
+                onAbort={props.onAbort && stop}
               />
             </div>
           </div>

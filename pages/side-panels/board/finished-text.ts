@@ -13,13 +13,13 @@ export const LINK_FIELD = '.excalidraw-hyperlinkContainer';
 export function useTextFinishedByPressOutside(board: RefObject<Element | null>): void {
   useEffect(() => {
     const handle = ({ target }: Event) => {
+      const canvas = board.current;
+      if (!canvas || !(target instanceof Node) || canvas.contains(target)) return;
       const { activeElement } = document;
-      if (!(activeElement instanceof HTMLElement) || !board.current?.contains(activeElement)) return;
-      if (!(target instanceof Node) || board.current.contains(target)) return;
-      if (activeElement.matches('textarea')) activeElement.blur();
-      if (activeElement.matches(`${LINK_FIELD} input`)) {
-        activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
-      }
+      if (activeElement instanceof HTMLTextAreaElement && canvas.contains(activeElement)) activeElement.blur();
+      // The Tab key may have moved the focus from the field to its buttons.
+      const link = canvas.querySelector(`${LINK_FIELD} input`);
+      link?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
     };
     document.addEventListener('pointerdown', handle, true);
     return () => document.removeEventListener('pointerdown', handle, true);

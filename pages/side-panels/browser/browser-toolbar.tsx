@@ -7,7 +7,6 @@ import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { addressFor, shownAddress } from '../model/browser/browser-address.ts';
-import { noteKey } from '../model/browser/typing.ts';
 import { isWritingElsewhere } from './focus-shown-page.ts';
 
 interface AddressFieldProps {
@@ -110,7 +109,6 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
   }, [error]);
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
-    noteKey(event.currentTarget, event.nativeEvent);
     if ((event.key !== 'Enter' && event.key !== 'Escape') || isComposing(event)) return;
     event.preventDefault();
     // The field may show only the beginning of the address.

@@ -8,7 +8,7 @@ import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { createdTab, type PanelTab, tabsAfter, withKnownErrors } from './browser/panel-tabs.ts';
 import { callQuietly } from './browser/quiet-call.ts';
-import { isTypingInPage } from './browser/typing.ts';
+import { isTypingInPanel } from './browser/typing.ts';
 import { listedIdOrNull } from './listed-id.ts';
 import { createBoard } from './new-board.ts';
 import { isBoardPath, routeOf } from './open-target.ts';
@@ -234,7 +234,7 @@ export class SidePanelStore {
 
   /** A page into which the user is typing stays in front. Otherwise, what they type next would be lost. */
   private showAgentTab(tabId: string, isResult = false): void {
-    if (isTypingInPage()) {
+    if (isTypingInPanel()) {
       this.ensureBrowserPage(tabId, undefined, false);
     } else if (isResult) {
       this.setActiveBrowserTabId(tabId);

@@ -8,6 +8,7 @@ import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { BoardEditor } from '../board/board-editor.tsx';
 import { BrowserArea } from '../browser/browser-area.tsx';
 import { focusPageAfter } from '../browser/focus-shown-page.ts';
+import { noteKey } from '../model/browser/typing.ts';
 import { activePageOf } from '../model/page-list.ts';
 import { conversationMinWidth, sidePanelMinWidth } from '../model/panel-width.ts';
 import type { SidePanelPage } from '../model/side-panel-page.ts';
@@ -41,6 +42,7 @@ export const WorkPanel = memo(function WorkPanel({ state, browserSlotRef }: Work
       hidden={!open}
       style={covering ? undefined : { width: state.width, maxWidth: MAX_WIDTH }}
       className={cn('relative flex flex-col bg-surface', covering ? 'min-w-0 flex-1' : 'shrink-0 border-line border-l')}
+      onKeyDownCapture={({ target, nativeEvent }) => target instanceof Element && noteKey(target, nativeEvent)}
     >
       {open && <PanelHeader state={state} shownId={shown?.id} />}
       <div className="min-h-0 flex-1">

@@ -1,6 +1,7 @@
 import { useCallback, useState } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
+import { dispatchWindowEvent } from '../../../shell/base/window-events.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
 import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
@@ -83,6 +84,8 @@ export function useSessionSending(
   });
 
   const onSendOne = useStableCallback(async (id: string) => {
+    // The row with the clicked button goes.
+    dispatchWindowEvent('composer:focus');
     await stop();
     await queue.sendOne(id);
   });
