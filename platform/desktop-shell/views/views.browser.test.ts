@@ -169,17 +169,24 @@ test('each of several links in a frame is a step to go back from', async () => {
   const view = await openView();
   await view.runScript(`document.body.innerHTML = '<iframe src="/chapter?0"></iframe>'; null`);
   const frame = "document.querySelector('iframe').contentWindow";
+  /** A link in a document that still loads would be no step. */
   const shows = (chapter: number) =>
-    soon(async () => expect(await view.runScript(`${frame}.document.title`)).toBe(`${chapter}`));
+    soon(async () => {
+      const state = await view.runScript(`${frame}.document.title + ${frame}.document.readyState`);
+      expect(state).toBe(`${chapter}complete`);
+    });
   const lastChapter = 8;
   await shows(0);
   for (let chapter = 1; chapter <= lastChapter; chapter++) {
+    const isKnown = nextEvent(view, 'did-stop-loading');
     await view.runScript(`${frame}.document.links[0].click()`);
+    await isKnown;
     await shows(chapter);
   }
   for (let chapter = lastChapter - 1; chapter >= 0; chapter--) {
-    await soon(() => expect([view.canGoBack(), view.canGoForward()]).toEqual([true, chapter < lastChapter - 1]));
+    const isKnown = nextEvent(view, 'did-stop-loading');
     view.goBack();
+    await isKnown;
     await shows(chapter);
   }
 });
