@@ -158,10 +158,19 @@ test.each(['127.0.0.1', 'localhost'])('a link in a frame from %s is a step to go
   })`);
   const abilities = () => [view.canGoBack(), view.canGoForward()];
   expect(abilities()).toEqual([false, false]);
-  await page.mouse.click(50, 50);
-  await soon(() => expect(abilities()).toEqual([true, false]));
-  view.goBack();
-  await soon(() => expect(abilities()).toEqual([false, true]));
+  // Whether the browser's history is up to date when the frame reports its document is a matter of chance.
+  for (let round = 0; round < 6; round += 1) {
+    await page.mouse.click(50, 50);
+    await soon(() => expect(abilities()).toEqual([true, false]));
+    await view.runScript(`{
+      const frame = document.querySelector('iframe');
+      window.shown = new Promise((resolve) => (frame.onload = resolve));
+      0;
+    }`);
+    view.goBack();
+    await soon(() => expect(abilities()).toEqual([false, true]));
+    await view.runScript('window.shown.then(() => 0)');
+  }
   expect([view.url, await view.runScript('window.kept')]).toEqual([`${origin}/form`, true]);
 });
 
