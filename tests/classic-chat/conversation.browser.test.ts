@@ -20,7 +20,13 @@ it('streams an answer, sends the history with the next question, and stops', asy
   await chat.log.locator('[aria-busy="true"]').waitFor({ state: 'detached' });
   await chat.says('Easy.');
 
-  await chat.field.fill('Second?');
+  // Neither a clicked button nor the answer takes text.
+  await chat.field.fill('');
+  await chat.button(/思考/).click();
+  await page.keyboard.type('Sec');
+  await chat.log.getByText('Half and half').click();
+  await page.keyboard.type('ond?');
+  expect(await chat.field.inputValue()).toBe('Second?');
   await chat.button('发送').click();
   await chat.says('So far');
   await page.keyboard.type('Thi');

@@ -237,3 +237,21 @@ it('takes files, commands and pictures from the project that is chosen for a new
   expect(prompt).toContain(join(folder, '.zarn', '.velmor', 'uploads'));
   expect(prompt).not.toContain(workspace.path);
 });
+
+it('writes into the composer what is typed while nothing takes it, but never behind an open menu', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  model.reply('An answer.');
+  await view.start('A question');
+  await view.says('An answer.');
+  await view.idle();
+  await view.main.getByText('An answer.').click();
+  await page.keyboard.type('Now ');
+  await view.button('复制').first().click();
+  await page.keyboard.type('compare.');
+  expect(await view.editor.innerText()).toBe('Now compare.');
+
+  await view.button('默认权限').click();
+  await page.getByRole('menuitemradio').and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('x');
+  expect(await view.editor.innerText()).toBe('Now compare.');
+});

@@ -5,6 +5,7 @@ import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { BrandWordmark } from '../../shell/kit/brand.tsx';
+import { useStrayTyping } from '../../shell/kit/stray-typing.ts';
 import { useAppMode } from '../../shell/state/layout-state.tsx';
 import { AttachmentFileCard } from '../attachments/attachment-file-card.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
@@ -40,6 +41,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const attaching = uploading || fileList.some(({ status }) => status === 0);
 
   const recording = useRef(false);
+  useStrayTyping(() => field.current?.focus());
 
   const send = async () => {
     if (isTyping || sending || typedText === '' || attaching) return;

@@ -18,6 +18,7 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { useStrayTyping } from '../../shell/kit/stray-typing.ts';
 import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import { getPresetStyle } from '../../work-area/model/preset-styles.ts';
 import { WorkspacePicker } from '../../work-area/picker/workspace-picker.tsx';
@@ -154,6 +155,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
   });
   useWindowEvent('composer:focus', startTyping);
+  useStrayTyping(() => !disabled && editor.current?.focus());
   // The session that is opened may be the shown one.
   useWindowEvent('halden:gotoSession', () => void requestAnimationFrame(startTyping));
 
