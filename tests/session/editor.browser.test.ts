@@ -201,6 +201,31 @@ describe('the mention editor', () => {
     expect(await view.items.first().locator('img').count()).toBe(1);
   });
 
+  it('keeps its caret when a search, a dialog or the Tab key gives the keyboard back', async () => {
+    const { page, model, view } = await userWithScriptedModel();
+    model.reply('An answer.');
+    await view.start('A question');
+    await view.says('An answer.');
+    await view.idle();
+    const composer = await ComposerView.of(page);
+    const isWriting = () => page.evaluate('document.activeElement.isContentEditable');
+    await view.editor.click();
+    await page.keyboard.type('ac');
+    await page.keyboard.press('ArrowLeft');
+    for (const [leave, back] of [
+      ['Control+f', 'Escape'],
+      ['Control+,', 'Escape'],
+      ['Tab', 'Shift+Tab'],
+    ] as const) {
+      await page.keyboard.press(leave);
+      await expect.poll(isWriting).toBe(false);
+      await page.keyboard.press(back);
+      await expect.poll(isWriting).toBe(true);
+      await page.keyboard.type('b');
+    }
+    expect(await composer.content()).toBe('abbbc');
+  });
+
   it('treats each chip as one character, whatever keys are pressed', async () => {
     const { home, page } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);

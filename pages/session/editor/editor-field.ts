@@ -70,6 +70,11 @@ export class EditorField {
     this.saved = this.selection;
   }
 
+  /** Unlike a click, the Tab key and a closed dialog give back the focus with the caret before the text. */
+  restoreSelection(): void {
+    if (this.saved && this.root.contains(getSelection()?.anchorNode ?? null)) this.select(this.saved);
+  }
+
   /** One undo step: replaces a span by texts and chips, and puts the caret behind them. */
   replace(span: Span, ...content: (string | Node)[]): void {
     this.recordStep();
