@@ -24,6 +24,8 @@ it('streams an answer, sends the history with the next question, and stops', asy
   await chat.field.fill('');
   await chat.button(/思考/).click();
   await page.keyboard.type('Sec');
+  // A selected text is not replaced either.
+  await page.keyboard.press('Control+a');
   await chat.log.getByText('Half and half').click();
   await page.keyboard.type('ond?');
   expect(await chat.field.inputValue()).toBe('Second?');

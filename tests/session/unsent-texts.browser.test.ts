@@ -247,7 +247,11 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   await view.main.getByText('An answer.').click();
   await page.keyboard.type('Now ');
   await view.button('复制').first().click();
-  await page.keyboard.type('compare.');
+  await page.keyboard.type('compare');
+  // A draft that was selected, such as to copy it, is not replaced.
+  await page.keyboard.press('Control+a');
+  await view.main.getByText('An answer.').click();
+  await page.keyboard.type('.');
   expect(await view.editor.innerText()).toBe('Now compare.');
 
   await view.button('默认权限').click();

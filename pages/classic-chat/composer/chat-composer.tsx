@@ -41,7 +41,12 @@ export function ChatComposer(props: ChatComposerProps) {
   const attaching = uploading || fileList.some(({ status }) => status === 0);
 
   const recording = useRef(false);
-  useStrayTyping(() => field.current?.focus());
+  useStrayTyping(() => {
+    const { current } = field;
+    // The typed letter would replace a text that is still selected.
+    current?.setSelectionRange(current.selectionEnd, current.selectionEnd);
+    current?.focus();
+  });
 
   const send = async () => {
     if (isTyping || sending || typedText === '' || attaching) return;

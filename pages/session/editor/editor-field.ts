@@ -62,8 +62,9 @@ export class EditorField {
     return caretAt(offsetAt(this.root, position.offsetNode, position.offset));
   }
 
+  /** Puts the caret behind what was selected: the next key would replace a restored selection. */
   focus(): void {
-    if (document.activeElement !== this.root) this.select(this.selection);
+    if (document.activeElement !== this.root) this.select(caretAt(this.selection.end));
   }
 
   saveSelection(): void {

@@ -75,7 +75,6 @@ export function createEditorHandle(
     insertText(text) {
       // The text may come when another session is shown.
       const { current } = field;
-      current.focus();
       current.replace(current.selection, text);
     },
     addLines: (text) => field.addLines(text),
