@@ -11,7 +11,7 @@ export function focusCanvas(board: Element | null): void {
  * A click hides or disables some of the canvas's buttons, such as the one that deletes the selection. The page would
  * have the focus then: Ctrl+Z would take back the text of the prompt, and a shortcut's letter would be written there.
  */
-export function useFocusKeptOnCanvas(board: RefObject<Element | null>): void {
+export function useFocusKeptOnCanvas(board: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const canvas = board.current;
     const handle = ({ target, relatedTarget }: FocusEvent) => {
@@ -22,7 +22,7 @@ export function useFocusKeptOnCanvas(board: RefObject<Element | null>): void {
         if (isGone && document.activeElement === document.body) focusCanvas(canvas);
       });
     };
-    canvas?.addEventListener('focusout', handle as EventListener);
-    return () => canvas?.removeEventListener('focusout', handle as EventListener);
+    canvas?.addEventListener('focusout', handle);
+    return () => canvas?.removeEventListener('focusout', handle);
   }, [board]);
 }
