@@ -474,6 +474,27 @@ it('keeps a text and a link that are being written when the prompt is clicked, a
   await until('the second link', () => elementsOf(path).some(({ link }) => link === 'notes.md'));
 });
 
+it('takes back with Ctrl+Z what a click on a button has deleted, and no text of the prompt', async () => {
+  const { page, view, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await view.editor.click();
+  await page.keyboard.type('Half a prompt');
+  await board.drawBox({ x: 60, y: 400 });
+  const remove = board.button('删除');
+  await remove.click();
+  await remove.waitFor({ state: 'hidden' });
+  await page.keyboard.press('Control+z');
+  await remove.waitFor();
+
+  // This click disables the button.
+  await board.button('重做').click();
+  await remove.waitFor({ state: 'hidden' });
+  await page.keyboard.press('Control+z');
+  await remove.waitFor();
+  expect(await view.editor.innerText()).toBe('Half a prompt');
+});
+
 it('shows help without links to the makers of the canvas, and closes it with Escape', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);

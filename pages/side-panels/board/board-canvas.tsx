@@ -26,6 +26,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
+import { focusCanvas, useFocusKeptOnCanvas } from './canvas-focus.ts';
 import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } from './canvas-popups.ts';
 import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
@@ -81,6 +82,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const wrapper = useRef<HTMLDivElement>(null);
   useTextOfPastedWebPages(wrapper);
   useTextFinishedByPressOutside(wrapper);
+  useFocusKeptOnCanvas(wrapper);
 
   const keepApi = useStableCallback((given: ExcalidrawImperativeAPI) => {
     api.current = given;
@@ -193,7 +195,7 @@ function pasteDroppedPicture(event: DragEvent<HTMLElement>): void {
   event.stopPropagation();
   if (!file.type.startsWith('image/')) return;
   // The canvas pastes only while it has the focus, and at the last position of the pointer.
-  event.currentTarget.querySelector<HTMLElement>('.excalidraw-container')?.focus();
+  focusCanvas(event.currentTarget);
   const { clientX, clientY } = event;
   document.dispatchEvent(new PointerEvent('pointermove', { clientX, clientY }));
   const clipboardData = new DataTransfer();

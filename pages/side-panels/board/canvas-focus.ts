@@ -1,0 +1,28 @@
+import { type RefObject, useEffect } from 'react';
+
+/** These give the focus back by themselves when they close. */
+const POPUP = '[role="dialog"], [data-radix-popper-content-wrapper]';
+
+export function focusCanvas(board: Element | null): void {
+  board?.querySelector<HTMLElement>('.excalidraw-container')?.focus();
+}
+
+/**
+ * A click hides or disables some of the canvas's buttons, such as the one that deletes the selection. The page would
+ * have the focus then: Ctrl+Z would take back the text of the prompt, and a shortcut's letter would be written there.
+ */
+export function useFocusKeptOnCanvas(board: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const canvas = board.current;
+    const handle = ({ target, relatedTarget }: FocusEvent) => {
+      if (relatedTarget || !(target instanceof HTMLButtonElement) || target.closest(POPUP)) return;
+      // The browser reports a removed button before it is gone.
+      queueMicrotask(() => {
+        const isGone = target.disabled || !target.checkVisibility();
+        if (isGone && document.activeElement === document.body) focusCanvas(canvas);
+      });
+    };
+    canvas?.addEventListener('focusout', handle);
+    return () => canvas?.removeEventListener('focusout', handle);
+  }, [board]);
+}
