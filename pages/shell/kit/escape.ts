@@ -5,10 +5,17 @@ const KIT_LAYER = '[role="dialog"], [role="menu"], [aria-haspopup][aria-expanded
 
 /** The layers that are open, the topmost last. */
 const openLayers: object[] = [];
+/** How many of them are panels beside which the user goes on writing. */
+let openPanels = 0;
 
 /** Whether Escape belongs to one of our layers at the moment. */
 export function hasOpenLayer(): boolean {
   return openLayers.length > 0;
+}
+
+/** Whether one of our layers keeps the user from the page's composer. */
+export function isPageCovered(): boolean {
+  return openLayers.length > openPanels;
 }
 
 /** Belongs into a dialog of the kit, which closes itself: as long as it is open, Escape closes nothing below it. */
@@ -22,9 +29,15 @@ export function DialogLayer(): null {
   return null;
 }
 
-/** Closes a view on Escape, but only while nothing covers it. */
-export function useEscape(open: boolean, onEscape: () => void): void {
+/** Closes a view on Escape, but only while nothing covers it. `besidePage` tells that the view itself covers nothing. */
+export function useEscape(open: boolean, onEscape: () => void, besidePage = false): void {
   const close = useEffectEvent(onEscape);
+
+  useEffect(() => {
+    if (!open || !besidePage) return;
+    openPanels++;
+    return () => void openPanels--;
+  }, [open, besidePage]);
 
   useEffect(() => {
     if (!open) return;
