@@ -42,6 +42,8 @@ it('sends a pasted picture with its question, but only after the upload, and kee
     await until('the picture', () => preview.getByRole('img').first().isVisible());
     expect(temporaryFiles()).toEqual([[expect.stringMatching(/\.jpg$/), 0o600]]);
   }
+  await page.keyboard.type('And where?');
+  expect(await chat.field.inputValue()).toBe('And where?');
 });
 
 it('refuses a file that is too large, says when an upload fails, and lets the user go on with the question', async () => {

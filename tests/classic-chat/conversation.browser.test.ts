@@ -138,6 +138,9 @@ it('lists the sources of an answer, opens only web pages of them, and shows a li
   await chat.ask('Is it?');
   await chat.button('3个源').click();
   const panel = page.getByRole('complementary', { name: '引用' });
+  await panel.waitFor();
+  await page.keyboard.type('Why?');
+  expect(await chat.field.inputValue()).toBe('Why?');
   await panel.getByRole('button', { name: 'Page 2' }).dblclick();
   expect(await browser.opened()).toBe('https://example.com/a');
   await panel.getByRole('button', { name: 'Page 3' }).click();

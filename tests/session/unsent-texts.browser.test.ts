@@ -239,23 +239,24 @@ it('takes files, commands and pictures from the project that is chosen for a new
 });
 
 it('writes into the composer what is typed while nothing takes it, but never behind an open menu', async () => {
-  const { page, model, view } = await userWithScriptedModel();
-  model.reply('An answer.');
+  const { page, workspace, model, view } = await userWithScriptedModel();
+  writeFileSync(join(workspace.path, 'notes.md'), 'Notes');
+  model.reply('An answer.\n\n`notes.md`');
   await view.start('A question');
   await view.says('An answer.');
   await view.idle();
   await view.main.getByText('An answer.').click();
   await page.keyboard.type('Now ');
   await view.button('复制').first().click();
-  await page.keyboard.type('compare');
+  await page.keyboard.type('compare ');
   // A draft that was selected, such as to copy it, is not replaced.
   await page.keyboard.press('Control+a');
-  await view.main.getByText('An answer.').click();
-  await page.keyboard.type('.');
-  expect(await view.editor.innerText()).toBe('Now compare.');
+  await view.main.getByRole('link', { name: 'notes.md' }).click();
+  await page.keyboard.type('them all.');
+  expect(await view.editor.innerText()).toBe('Now compare them all.');
 
   await view.button('默认权限').click();
   await page.getByRole('menuitemradio').and(page.locator(':focus')).waitFor();
   await page.keyboard.type('x');
-  expect(await view.editor.innerText()).toBe('Now compare.');
+  expect(await view.editor.innerText()).toBe('Now compare them all.');
 });

@@ -28,8 +28,9 @@ export function AttachmentPreviewPanel({ showPreview }: { showPreview: boolean }
 function OpenPreview() {
   const { t } = useTranslation();
   const { imageName, imageUrl, handlePreviewClose } = useFileContext();
+  const { smallScreen } = useLayout();
   const theme = useDarkMode() ? 'dark' : 'light';
-  useEscape(true, handlePreviewClose);
+  useEscape(true, handlePreviewClose, smallScreen);
   return (
     <section aria-label={imageName} className="flex h-full flex-col border-line border-t border-l">
       <header className="flex h-11 shrink-0 items-center gap-2 border-line border-b pr-2 pl-4">

@@ -19,7 +19,7 @@ export function CitePanel() {
   const { smallScreen } = useLayout();
   const { searchResultList, setIsOpenKeyPoints } = useResearchContext();
   const close = () => setIsOpenKeyPoints(false);
-  useEscape(true, close);
+  useEscape(true, close, smallScreen);
   return (
     <aside
       aria-label={t('summary.cite')}

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent } from 'react';
 import { isComposing } from '../base/composition.ts';
-import { hasOpenLayer, KIT_LAYER } from './escape.ts';
+import { isPageCovered, KIT_LAYER } from './escape.ts';
 
 /** What may have the focus although the user does not write there: a clicked control that keeps it, or nothing. */
-const NO_FIELD = 'body, button, a, summary';
+const NO_FIELD = 'body, button, a, summary, [role="link"]';
 /** These have keys of their own, such as a board's shortcuts. */
 const OWN_KEYS = `[data-side-panel], ${KIT_LAYER}`;
 
@@ -16,7 +16,7 @@ export function useStrayTyping(focusComposer: () => unknown): void {
     const { key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
     // Space presses buttons and scrolls.
     const entersText = [...key].length === 1 && key !== ' ' && !altKey && !ctrlKey && !metaKey;
-    if (!entersText || defaultPrevented || isComposing({ nativeEvent: event }) || hasOpenLayer()) return;
+    if (!entersText || defaultPrevented || isComposing({ nativeEvent: event }) || isPageCovered()) return;
     const { activeElement } = document;
     if (!activeElement?.matches(NO_FIELD) || activeElement.closest(OWN_KEYS)) return;
     // The key's letter goes to whatever has the focus after this event.
