@@ -239,8 +239,9 @@ it('takes files, commands and pictures from the project that is chosen for a new
 });
 
 it('writes into the composer what is typed while nothing takes it, but never behind an open menu', async () => {
-  const { page, model, view } = await userWithScriptedModel();
-  model.reply('An answer.');
+  const { page, model, view, workspace } = await userWithScriptedModel();
+  writeFileSync(join(workspace.path, 'notes.md'), 'Some notes.');
+  model.reply('An answer.\n\n`notes.md`');
   await view.start('A question');
   await view.says('An answer.');
   await view.idle();
@@ -254,4 +255,9 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   await page.getByRole('menuitemradio').and(page.locator(':focus')).waitFor();
   await page.keyboard.type('x');
   expect(await view.editor.innerText()).toBe('Now compare.');
+
+  await page.keyboard.press('Escape');
+  await view.main.getByRole('link', { name: 'notes.md' }).click();
+  await page.keyboard.type('Briefly.');
+  expect(await view.editor.innerText()).toBe('Now compare.Briefly.');
 });

@@ -3,7 +3,7 @@ import { isComposing } from '../base/composition.ts';
 import { hasOpenLayer } from './escape.ts';
 
 /** What may have the focus although the user does not write there: a clicked control that keeps it, or nothing. */
-const NO_FIELD = 'body, button, a, summary';
+const NO_FIELD = 'body, button, a, summary, [role="link"]';
 /** These have keys of their own, such as a board's shortcuts. */
 const OWN_KEYS = '[data-side-panel], [role="dialog"], [role="menu"], [aria-haspopup][aria-expanded="true"]';
 
