@@ -51,6 +51,9 @@ it('streams an answer, sends the history with the next question, and stops', asy
     await expect.poll(() => chat.log.getByText(text, { exact: true }).count()).toBe(1);
   }
   expect(model.calls.length).toBe(2);
+  // The draft goes on where it ended.
+  await page.keyboard.type(' Yes.');
+  expect(await chat.field.inputValue()).toBe('Third? Yes.');
 });
 
 it('leads back to the first question of a long conversation, and then answers the last one', async () => {

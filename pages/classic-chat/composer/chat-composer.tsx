@@ -129,6 +129,11 @@ function useFocusedField() {
   const field = useRef<HTMLTextAreaElement>(null);
   const inChat = useAppMode() === 'chat';
   const { pathname, key, state } = useLocation();
+  useEffect(() => {
+    const length = field.current?.value.length ?? 0;
+    // A field begins with its caret before a draft.
+    field.current?.setSelectionRange(length, length);
+  }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another path is another conversation.
   useEffect(() => {
     // A user who moves by the keyboard keeps the focus where it is.
