@@ -490,8 +490,7 @@ it('keeps the context menu inside the panel', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
-  const canvas = await board.canvas.boundingBox();
-  if (!canvas) throw new Error('The canvas is not shown.');
+  const canvas = await board.canvasBox();
   const menu = board.editor.locator('.context-menu');
   for (const heightBelow of [600, 250, 10]) {
     const position = { x: canvas.width - 30, y: canvas.height - heightBelow };
@@ -509,8 +508,7 @@ it('shows the whole link field of an element at the edge of the panel, and offer
   const { page, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
-  const canvas = await board.canvas.boundingBox();
-  if (!canvas) throw new Error('The canvas is not shown.');
+  const canvas = await board.canvasBox();
   const field = board.editor.locator('.excalidraw-hyperlinkContainer');
   for (const [index, x] of [20, canvas.width - 60].entries()) {
     await page.keyboard.press('Escape');

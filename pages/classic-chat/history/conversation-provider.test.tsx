@@ -19,7 +19,8 @@ const Providers = ({ children }: { children: ReactNode }) => (
   </MemoryRouter>
 );
 
-test('a page that arrives after the list was loaded anew is not appended, as those before it are gone', async () => {
+/** A list whose first page is loaded, and whose third one arrives late. */
+async function listWithLateThirdPage() {
   const third = lateAnswer();
   installTestHost({
     getUserInfo: () => success({ userInfo: { phone: '13800138000' }, isVisitor: false }),
@@ -31,6 +32,11 @@ test('a page that arrives after the list was loaded anew is not appended, as tho
   const { result } = renderHook(useConversation, { wrapper: Providers });
   const ids = () => result.current.conversationList.map(({ conversationId }) => conversationId);
   await waitFor(() => expect(ids()).toEqual([1]));
+  return { third, result, ids };
+}
+
+test('a page that arrives after the list was loaded anew is not appended, as those before it are gone', async () => {
+  const { third, result, ids } = await listWithLateThirdPage();
   await act(() => result.current.loadMoreConversation({ page: 2 }));
   expect(ids()).toEqual([1, 2]);
 
@@ -44,18 +50,8 @@ test('a page that arrives after the list was loaded anew is not appended, as tho
 });
 
 test('a page is appended only to the one before it, so that no conversation is shown twice or left out', async () => {
-  const third = lateAnswer();
-  installTestHost({
-    getUserInfo: () => success({ userInfo: { phone: '13800138000' }, isVisitor: false }),
-    getConversationList: (params) => {
-      const { page } = (params as { data: { page: number } }).data;
-      return page === 3 ? third.handler() : pageWith(page);
-    },
-  });
-  const { result } = renderHook(useConversation, { wrapper: Providers });
-  const ids = () => result.current.conversationList.map(({ conversationId }) => conversationId);
+  const { third, result, ids } = await listWithLateThirdPage();
   const loadMore = (page: number) => result.current.loadMoreConversation({ page });
-  await waitFor(() => expect(ids()).toEqual([1]));
   await act(() => Promise.all([loadMore(2), loadMore(2)]));
   expect(ids()).toEqual([1, 2]);
 

@@ -8,6 +8,8 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
+import { useHalden } from '../../shell/state/halden-context.ts';
+import { listSections } from '../../work-area/model/list-sections.ts';
 import type { SessionSummary } from '../../work-area/model/session-summary.ts';
 import { DROPDOWN_NOTE, DROPDOWN_ROW, HeaderDropdown } from './header-dropdown.tsx';
 
@@ -20,8 +22,6 @@ interface RunHistoryProps {
   title: string;
   /** Runs whose session is not among these cannot be opened and are left out. */
   sessionIds?: ReadonlySet<string>;
-  /** Listed when the job was deleted, renamed or moved since, because its records can't be found then. */
-  sameNameRuns?: readonly SessionSummary[];
 }
 
 /** Lists the other runs of the scheduled job that the open session belongs to. */
@@ -42,8 +42,11 @@ export function RunHistory(props: RunHistoryProps) {
 }
 
 function RunList(props: RunHistoryProps & { onOpened(): void }) {
-  const { workspaceId, title, sessionIds, sameNameRuns = [], onOpened } = props;
+  const { workspaceId, title, sessionIds, onOpened } = props;
   const { t } = useTranslation();
+  const sessions = useHalden(
+    ({ workspaceGroups }) => workspaceGroups.find(({ workspace }) => workspace.id === workspaceId)?.sessions,
+  );
   const [runs, setRuns] = useState<CronRun[] | null>(null);
   useEffect(() => {
     loadRuns(workspaceId, title).then(setRuns, (error) => {
@@ -58,7 +61,8 @@ function RunList(props: RunHistoryProps & { onOpened(): void }) {
       ? { sessionId, start: dayjs(startedAt) }
       : [],
   );
-  const rows = recorded.length > 0 ? recorded : startsOf(sameNameRuns);
+  // The records of a job that was deleted, renamed or moved since cannot be found.
+  const rows = recorded.length > 0 ? recorded : startsOf(runsWithTitle(title, sessions ?? []));
   if (rows.length === 0) return <p className={DROPDOWN_NOTE}>{t('sessionHeader.noRunRecords')}</p>;
   return rows.map(({ sessionId, start }) => (
     <button
@@ -82,6 +86,11 @@ async function loadRuns(workspaceId: string, title: string): Promise<CronRun[]> 
   if (!job) return [];
   const runs = await cronClient.listRuns(workspaceId, job.id, MAX_RUNS);
   return (runs.code === 0 && runs.data?.items) || [];
+}
+
+function runsWithTitle(title: string, sessions: SessionSummary[]): SessionSummary[] {
+  const { scheduled } = listSections(sessions);
+  return scheduled.find((job) => job.sessions.some((run) => run.title === title))?.sessions ?? [];
 }
 
 /** Newest first. The list that they come from has the session first in which the user wrote last. */

@@ -1,8 +1,10 @@
-import { cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { type ComponentProps, useState } from 'react';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
 import { onWindowEvent } from '../../shell/base/window-events.ts';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { LoginOpenProvider } from '../../shell/state/layout-state.tsx';
 import { installTestHost, success } from '../../shell/testing/test-host.ts';
 import { SessionHeader } from './session-header.tsx';
@@ -40,8 +42,12 @@ test('the run history lists the runs of the session’s job that can be opened',
   });
   const opened = vi.fn();
   onTestFinished(onWindowEvent('cron-run:open', opened));
-  const header = { isCronSession: true, workspaceSessionIds: new Set(['ses_1', 'no-session']) };
-  const { rerender } = render(<Header {...header} />);
+  const halden = createStore(() => ({ workspaceGroups: [] }) as unknown as HaldenValue);
+  render(
+    <HaldenContext value={halden}>
+      <Header isCronSession workspaceSessionIds={new Set(['ses_1', 'no-session'])} />
+    </HaldenContext>,
+  );
 
   await click('定时任务历史');
   await userEvent.click(await screen.findByText('周日 2025/03/02 09:05:03'));
@@ -53,7 +59,8 @@ test('the run history lists the runs of the session’s job that can be opened',
   await screen.findByText('暂无执行记录');
 
   // The job was renamed or deleted: its runs have only their sessions left.
-  rerender(<Header {...header} sameNameRuns={[{ id: 'ses_0', title: '定时: 周报', time: { created: startedAt } }]} />);
+  const sessions = [{ id: 'ses_0', title: '定时: 周报', time: { created: startedAt } }];
+  act(() => halden.setState({ workspaceGroups: [{ workspace: { id: 'ws_1' }, sessions }] } as unknown as HaldenValue));
   await userEvent.click(await screen.findByText('周日 2025/03/02 09:05:03'));
   expect(opened).toHaveBeenLastCalledWith('ses_0');
 });

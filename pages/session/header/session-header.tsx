@@ -4,7 +4,6 @@ import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { TitleBar } from '../../shell/state/title-bar.tsx';
-import type { SessionSummary } from '../../work-area/model/session-summary.ts';
 import type { SessionStatus } from '../model/runtime/message-model.ts';
 import type { SessionWorkItem } from '../model/runtime/runtime-state.ts';
 import type { UserQuestion } from '../model/surface/user-questions.ts';
@@ -20,8 +19,6 @@ interface SessionHeaderProps {
   isCronSession: boolean;
   workspaceId: string;
   workspaceSessionIds?: ReadonlySet<string>;
-  /** The sessions of all runs that have the open run's job name. */
-  sameNameRuns?: readonly SessionSummary[];
   digitalEmployeeWorkItem?: SessionWorkItem | null;
   onCreateSession?(): void;
   onToggleSessionPanel?(): void;
@@ -74,7 +71,6 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             workspaceId={props.workspaceId}
             title={session?.title ?? ''}
             sessionIds={props.workspaceSessionIds}
-            sameNameRuns={props.sameNameRuns}
           />
         )}
         <QuestionFinder questions={props.userQuestions} />

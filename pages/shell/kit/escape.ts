@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 
 /** The kit's popups over a page, which it closes itself. */
-const KIT_LAYER = '[role="dialog"], [role="menu"], [aria-haspopup][aria-expanded="true"]';
+export const KIT_LAYER = '[role="dialog"], [role="menu"], [aria-haspopup][aria-expanded="true"]';
 
 /** The layers that are open, the topmost last. */
 const openLayers: object[] = [];

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent } from 'react';
 import { isComposing } from '../base/composition.ts';
-import { hasOpenLayer } from './escape.ts';
+import { hasOpenLayer, KIT_LAYER } from './escape.ts';
 
 /** What may have the focus although the user does not write there: a clicked control that keeps it, or nothing. */
 const NO_FIELD = 'body, button, a, summary';
 /** These have keys of their own, such as a board's shortcuts. */
-const OWN_KEYS = '[data-side-panel], [role="dialog"], [role="menu"], [aria-haspopup][aria-expanded="true"]';
+const OWN_KEYS = `[data-side-panel], ${KIT_LAYER}`;
 
 /**
  * Text that is typed while nothing takes it goes to the page's composer. Many buttons go away with a click or keep the

@@ -15,7 +15,6 @@ import {
   type CSSProperties,
   type DragEvent,
   type KeyboardEvent,
-  type MouseEvent,
   type PointerEvent,
   useMemo,
   useRef,
@@ -27,7 +26,8 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
-import { LINK_FIELD, useTextFinishedByPressOutside } from './finished-text.ts';
+import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } from './canvas-popups.ts';
+import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
 import './board-canvas.css';
@@ -87,7 +87,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   });
   const report = useStableCallback(() => {
     // The canvas reports every change of what it shows, the place of its link field included.
-    keepInside(wrapper.current?.querySelector(LINK_FIELD));
+    if (wrapper.current) keepLinkFieldInside(wrapper.current);
     const canvas = api.current;
     if (!canvas || replaceActiveElements(canvas)) return;
     if (attached.current) return session.canvasChanged(contentOf(canvas));
@@ -112,11 +112,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   };
   const handleKeyDown = (event: KeyboardEvent) => {
     followShift(event);
-    const canvas = api.current;
-    if (event.key !== 'Escape' || canvas?.getAppState().openDialog?.name !== 'help') return;
-    // The help closes itself only while it has the focus. Its links would take that, but they are hidden.
-    event.stopPropagation();
-    canvas.updateScene({ appState: { openDialog: null } });
+    if (api.current) closeHelp(event, api.current);
   };
   const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean>(({ text }) => {
     if (!api.current || !text || !isDiagramSource(text)) return true;
@@ -203,40 +199,6 @@ function pasteDroppedPicture(event: DragEvent<HTMLElement>): void {
   const clipboardData = new DataTransfer();
   clipboardData.items.add(file);
   document.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
-}
-
-/**
- * The canvas fits its context menu into the window only when it begins at the window's corner. In the panel, the menu
- * would be cut off at the right and at the bottom.
- */
-function keepMenuInside({ currentTarget }: MouseEvent<HTMLElement>): void {
-  // The canvas draws the menu after this event, and before the next frame.
-  requestAnimationFrame(() => keepInside(currentTarget.querySelector('.context-menu')?.parentElement));
-}
-
-/** The canvas places its link field above the middle of the element, also where that is beside the panel. */
-function keepInside(box: Element | null | undefined): void {
-  if (!(box instanceof HTMLElement) || !(box.offsetParent instanceof HTMLElement)) return;
-  const { clientWidth, clientHeight } = box.offsetParent;
-  const left = Math.max(0, Math.min(box.offsetLeft, clientWidth - box.offsetWidth));
-  const top = Math.max(0, Math.min(box.offsetTop, clientHeight - box.offsetHeight));
-  // The canvas keeps the box's own place up to date.
-  box.style.translate = `${left - box.offsetLeft}px ${top - box.offsetTop}px`;
-}
-
-/**
- * The canvas closes its link field once the pointer has left the field and its element. It computes the field's place as
- * if the canvas began at the corner of the window, so it is told that the pointer is right above the element.
- */
-function keepLinkFieldOpen(event: PointerEvent<HTMLElement>): void {
-  const field = event.target instanceof Element && event.target.closest<HTMLElement>(LINK_FIELD);
-  if (!field || event.buttons > 0) return;
-  event.stopPropagation();
-  const { left, top, height } = field.getBoundingClientRect();
-  const [x = 0, y = 0] = field.style.translate.split(' ').map(Number.parseFloat);
-  const clientX = left - x + Number.parseFloat(field.style.width) / 2;
-  const clientY = top - y + height / 2;
-  document.dispatchEvent(new window.PointerEvent('pointermove', { clientX, clientY, bubbles: true }));
 }
 
 /**

@@ -1,6 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-
-export const LINK_FIELD = '.excalidraw-hyperlinkContainer';
+import { LINK_FIELD } from './canvas-popups.ts';
 
 /**
  * The canvas takes the keyboard whenever a text on it is finished, also when a press elsewhere finishes the text. The

@@ -66,7 +66,7 @@ export class FolderServers {
       } else if (connection.state.is === 'lost') {
         this.enqueue(entry, connector);
       } else if ('since' in connection.state && Date.now() - connection.state.since > RETRY_AFTER_MS) {
-        this.enqueue(entry, connector, SECOND_PATIENCE_MS);
+        this.enqueue(entry, connector, true);
       }
     }
     this.isNew = false;
@@ -124,7 +124,7 @@ export class FolderServers {
   }
 
   /** Connects when the turn of a local server has come. A remote one costs this machine nothing. */
-  private enqueue(entry: McpEntry, connector: Connector, patienceMs = PATIENCE_MS): Place {
+  private enqueue(entry: McpEntry, connector: Connector, isRetry = false): Place {
     const predecessorEnded = this.get(entry.name)?.makeWay();
     let begin = () => {};
     const turn = new Promise<void>((resolve) => {
@@ -135,8 +135,8 @@ export class FolderServers {
     const start = () => {
       place.isQueued = false;
       begin();
-      if (patienceMs !== SECOND_PATIENCE_MS) place.waitedLong = atMost(LONG_PATIENCE_MS, connection.settled);
-      return atMost(patienceMs, connection.settled);
+      if (!isRetry) place.waitedLong = atMost(LONG_PATIENCE_MS, connection.settled);
+      return atMost(isRetry ? SECOND_PATIENCE_MS : PATIENCE_MS, connection.settled);
     };
     place.waited = entry.config.type === 'local' ? this.starts.inTurn(start) : start();
     this.places.set(entry.name, place);

@@ -31,7 +31,7 @@ interface FrameEvents {
   report: { report: FrameReport; from: FrameScript };
   'file-chooser': FileChooser;
   'new-window': { url: string };
-  /** A frame of the page shows another document, or another place in it. `asked`: the user has followed a link there. */
+  /** A frame of the page shows another document, or another place in it. `asked`: a link or a form has led there. */
   'frame-navigated': { asked: boolean };
   'download-begun': EventPayload<'Page.downloadWillBegin'>;
   'download-progress': EventPayload<'Page.downloadProgress'>;
@@ -70,16 +70,16 @@ export class ViewFrames extends Emitter<FrameEvents> {
       const fill = (files: string[]) => session.post('DOM.setFileInputFiles', { backendNodeId, files });
       this.emit('file-chooser', { multiple: mode === 'selectMultiple', fill });
     });
-    const noteFrame = (frameId: string, asked: boolean) =>
-      frameId !== this.target.id && this.emit('frame-navigated', { asked });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id === this.target.id) return;
       const asked = this.ledOn.delete(frame.id);
       // The page tells this before the browser's history has the document, and answers the next question after that.
       const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
-      void answer.then(() => noteFrame(frame.id, asked));
+      void answer.then(() => this.emit('frame-navigated', { asked }));
     });
-    session.on('Page.navigatedWithinDocument', ({ frameId }) => noteFrame(frameId, true));
+    session.on('Page.navigatedWithinDocument', ({ frameId }) => {
+      if (frameId !== this.target.id) this.emit('frame-navigated', { asked: true });
+    });
     session.on('Page.windowOpen', ({ url }) => this.emit('new-window', { url }));
     session.on('Page.frameRequestedNavigation', ({ frameId, reason, url, disposition }) => {
       if (reason === 'anchorClick' || reason.startsWith('formSubmission')) this.ledOn.add(frameId);

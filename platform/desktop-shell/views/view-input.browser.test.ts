@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { PDF } from '../testing/pdf-file.ts';
 import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
 const ROW_PX = 40;
@@ -25,16 +26,6 @@ const PRELUDE = `<!doctype html><meta charset="utf-8">
   onmousemove = () => (top === window && frames.length > 0) || say('mouse');
   addEventListener('keydown', ({ key }) => key === 'Escape' && say(key));
 </script><body>`;
-
-const PDF = `%PDF-1.1
-1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
-2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
-3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents 4 0 R
-  /Resources <</Font <</F <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>>>>>>> endobj
-4 0 obj <</Length 38>> stream
-BT /F 24 Tf 20 100 Td (Total 42) Tj ET
-endstream endobj
-trailer <</Root 1 0 R>>`;
 
 let running: TestShell;
 let port: number;

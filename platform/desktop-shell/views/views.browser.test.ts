@@ -10,6 +10,7 @@ import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageView, PageViewEvents } from '../index.ts';
+import { PDF } from '../testing/pdf-file.ts';
 import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
 const FORM = `<!doctype html><meta charset="utf-8"><title>表单</title><body style="margin: 0; height: 3000px; background: rgb(0 0 255)">
@@ -33,12 +34,6 @@ const MOVING = {
 };
 
 const chapter = (count: number) => `<title>${count}</title><a href="/chapter?${count + 1}">next</a>`;
-
-const PDF = `%PDF-1.1
-1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
-2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
-3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 200 200]>> endobj
-trailer <</Root 1 0 R>>`;
 
 let running: TestShell;
 let origin: string;

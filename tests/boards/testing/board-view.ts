@@ -43,11 +43,16 @@ export class BoardView {
     return this.editor.locator('label', { has: this.page.getByTestId(`toolbar-${tool}`) }).click();
   }
 
+  async canvasBox() {
+    const box = await this.canvas.boundingBox();
+    if (!box) throw new Error('The canvas is not shown.');
+    return box;
+  }
+
   /** Draws a small rectangle, which is then selected. */
   async drawBox(position: { x: number; y: number }): Promise<void> {
     await this.chooseTool('rectangle');
-    const box = await this.canvas.boundingBox();
-    if (!box) throw new Error('The canvas is not shown.');
+    const box = await this.canvasBox();
     const [x, y] = [box.x + position.x, box.y + position.y];
     const { mouse } = this.page;
     await mouse.move(x, y);
@@ -59,8 +64,7 @@ export class BoardView {
   /** Selects the pen and starts a stroke at this share of the canvas's height. */
   async beginStroke(height = 0.7): Promise<{ extend(): Promise<void>; end(): Promise<void> }> {
     await this.chooseTool('freedraw');
-    const box = await this.canvas.boundingBox();
-    if (!box) throw new Error('The canvas is not shown.');
+    const box = await this.canvasBox();
     const { mouse } = this.page;
     let x = box.x + box.width * 0.55;
     const y = box.y + box.height * height;

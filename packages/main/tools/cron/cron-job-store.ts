@@ -65,6 +65,11 @@ export class CronJobStore {
     return jsonStems(schedulerPath(directory, 'jobs'));
   }
 
+  /** Whether there is a file of this name without a job that can be read. It may be half written. */
+  isUnreadable(directory: string, slug: string): boolean {
+    return this.takenSlugs(directory).includes(slug) && !this.loadCronJobs(directory).some((job) => job.slug === slug);
+  }
+
   writeCronJob(directory: string, job: CronJob): void {
     writeSchedulerFile(directory, ['jobs', `${job.slug}.json`], job);
   }

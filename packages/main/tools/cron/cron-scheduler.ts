@@ -276,15 +276,11 @@ export class CronScheduler {
   private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
     const { log, notifyFailure } = this.needs;
     const isMissing = isAway(directory);
-    const listed = isMissing ? [] : this.jobs.loadCronJobs(directory);
-    const stored = listed.find(({ id }) => id === scheduled.id);
+    const stored = isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id);
     const job = this.consents.viewOf(scheduled.workspaceId)(stored ?? scheduled);
     const now = Date.now();
-    // An unreadable file may be half written. A deleted one may come back, so the job keeps its place in the timetable.
-    // Another job may have got the deleted one's name, and with it the file name.
-    const isReplaced = listed.some(({ slug }) => slug === scheduled.slug);
-    const isDeleted =
-      !isMissing && !stored && (isReplaced || !this.jobs.takenSlugs(directory).includes(scheduled.slug));
+    // A deleted file may come back, so the job keeps its place in the timetable.
+    const isDeleted = !isMissing && !stored && !this.jobs.isUnreadable(directory, scheduled.slug);
     if (isDeleted) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
     else if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
     else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);

@@ -5,7 +5,6 @@ import { isCronSession } from '../../../shell/agent-server/session-rules.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { useHalden, useHaldenStore } from '../../../shell/state/halden-context.ts';
-import { listSections } from '../../../work-area/model/list-sections.ts';
 import type { SessionMessage } from '../../model/runtime/message-model.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
 import { userQuestionsOf } from '../../model/surface/user-questions.ts';
@@ -19,20 +18,14 @@ export function useHeaderProps(workspaceId: string, runtime: RuntimeState, skill
     ({ workspaceGroups }) => workspaceGroups.find(({ workspace }) => workspace.id === workspaceId)?.sessions,
   );
   const userMessages = useUserMessages(runtime.messages);
-  const cronSessionId = session !== null && isCronSession(session) ? session.id : undefined;
 
   return {
     session,
     status,
     workspaceId,
     digitalEmployeeWorkItem,
-    isCronSession: cronSessionId !== undefined,
+    isCronSession: session !== null && isCronSession(session),
     workspaceSessionIds: useMemo(() => sessions && new Set(sessions.map(({ id }) => id)), [sessions]),
-    sameNameRuns: useMemo(() => {
-      if (!sessions || cronSessionId === undefined) return undefined;
-      const isOpen = ({ id }: { id: string }) => id === cronSessionId;
-      return listSections(sessions).scheduled.find((runs) => runs.sessions.some(isOpen))?.sessions;
-    }, [sessions, cronSessionId]),
     userQuestions: useMemo(
       () => userQuestionsOf(userMessages, skills, t('session.emptyMessage')),
       [userMessages, skills, t],
