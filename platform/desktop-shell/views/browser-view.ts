@@ -195,6 +195,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       // The compiler cannot see that name and event still belong together.
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });
+    screen.on('used', () => navigation.noteUse());
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
     this.navigation = navigation;
     return { target, window, navigation, screen };

@@ -18,6 +18,13 @@ export class ViewNavigation {
   neighbours: { back?: number; forward?: number } = {};
   /** Whether the user went to each entry of the history. The others come from frames that go on by themselves. */
   private readonly steps = new Map<number, boolean>();
+  /** The entries whose page has gone on by itself. It would do so again, and the user could not get past it. */
+  private readonly movedOn = new Set<number>();
+  /** The entry that the last event was about, and all those before it. */
+  private currentEntry = 0;
+  private readonly reached = new Set<number>();
+  /** Whether the user or the agent has pressed anything in the current document. */
+  private used = false;
   private documentCount = 0;
   private request: { id: string; url: string } | null = null;
   /** False after a crash and while a document is on its way: the browser then holds every question back. */
@@ -40,7 +47,14 @@ export class ViewNavigation {
     });
   }
 
+  /** Call this when a key or a mouse button is pressed in the page: where it goes from now on is no accident. */
+  noteUse(): void {
+    this.used = true;
+    this.movedOn.delete(this.currentEntry);
+  }
+
   async load(url: string): Promise<void> {
+    this.noteUse();
     await this.endStuckScript();
     const { errorText, isDownload } = await this.target.session.send('Page.navigate', { url });
     // After an aborted load the page may be busy with the next one, which is not ours to wait for.
@@ -111,6 +125,7 @@ export class ViewNavigation {
       this.canAnswer = true;
       // The browser's error page is no place that the user went to.
       this.arrive(addressOf(frame), frame.unreachableUrl ? null : 'did-navigate');
+      this.used = false;
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === id) this.arrive(url, 'did-navigate-in-page');
@@ -145,30 +160,42 @@ export class ViewNavigation {
   }
 
   private arrive(url: string, event: 'did-navigate' | 'did-navigate-in-page' | null): void {
+    const isByItself = !this.used;
     this.inOrder(async () => {
-      await this.readHistory(true);
+      await this.readHistory(true, isByItself);
       this.url = url;
       if (event) this.tell(event, { url });
     });
   }
 
-  private async readHistory(asked: boolean): Promise<void> {
+  private async readHistory(asked: boolean, isByItself = false): Promise<void> {
     // The title cannot be read when the page has closed.
     const history = await this.target.sendBetweenDocuments('Page.getNavigationHistory').catch(() => null);
     if (!history) return;
     const { entries, currentIndex } = history;
+    const idAt = (index: number) => entries[index]?.id ?? 0;
+    // The page may have gone on again since this event, so the entries are followed one by one.
+    const left = Math.max(
+      0,
+      entries.findIndex(({ id }) => id === this.currentEntry),
+    );
+    const isNewEntry = left < currentIndex && !this.reached.has(idAt(left + 1));
+    if (isNewEntry && isByItself) this.movedOn.add(idAt(left));
+    this.currentEntry = idAt(isNewEntry ? left + 1 : currentIndex);
+    this.reached.add(this.currentEntry);
     for (const [index, { id, url }] of entries.entries()) {
       const isStep = (asked && index === currentIndex) || url !== entries[index - 1]?.url;
       if (!this.steps.has(id)) this.steps.set(id, isStep);
     }
-    const isPassedOver = (index: number) => this.steps.get(entries[index]?.id ?? 0) === false;
-    let current = currentIndex;
-    while (isPassedOver(current)) current -= 1;
+    const isPassedOver = (index: number) => this.steps.get(idAt(index)) === false;
+    const before = (index: number): number => (isPassedOver(index) ? before(index - 1) : index - 1);
+    let previous = before(currentIndex);
+    while (this.movedOn.has(idAt(previous))) previous = before(previous);
     let next = currentIndex + 1;
     while (isPassedOver(next)) next += 1;
     // Every view begins on an empty page, which is nothing to go back to.
-    const isAtFirstPage = current === 1 && entries[0]?.url === BLANK;
-    this.neighbours = { back: isAtFirstPage ? undefined : entries[current - 1]?.id, forward: entries[next]?.id };
+    const isAtFirstPage = previous === 0 && entries[0]?.url === BLANK;
+    this.neighbours = { back: isAtFirstPage ? undefined : entries[previous]?.id, forward: entries[next]?.id };
   }
 
   private setLoading(loading: boolean): void {

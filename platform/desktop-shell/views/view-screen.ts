@@ -21,8 +21,16 @@ interface ScreenNeeds {
   chooseFiles(multiple: boolean): Promise<string[]>;
 }
 
+interface ScreenEvents {
+  effect: ViewEffect;
+  /** The user presses a key or a mouse button in the page, or a program uses it. */
+  used: undefined;
+  'text-entered': undefined;
+  'print-refused': undefined;
+}
+
 /** The side of a view that faces the user: its size, its pictures, mouse and keyboard. */
-export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': undefined; 'print-refused': undefined }> {
+export class ViewScreen extends Emitter<ScreenEvents> {
   private readonly pictures: PictureStream;
   private size: Size = FIRST_SIZE;
   private zoom = 1;
@@ -74,6 +82,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
       return;
     }
     this.lastUserAct = Date.now();
+    this.emit('used');
     if (entersText(input)) this.emit('text-entered');
     // The browser sends keys to the frame that has the focus, and a press moves it only once its frame has handled it.
     const typed = this.lastPress.then(() => this.type(input));
@@ -97,6 +106,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
   /** What the page does from now on is not the user's, until the user's next act: a program is using the page. */
   endUserAct(): void {
     this.lastUserAct = 0;
+    this.emit('used');
   }
 
   cursorAt(x: number, y: number): Promise<string | null> {
@@ -111,7 +121,10 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
 
   private sendMouse(mouse: MouseInput): void {
     const isPress = mouse.type === 'mousePressed';
-    if (isPress) this.focusMoves += 1;
+    if (isPress) {
+      this.focusMoves += 1;
+      this.emit('used');
+    }
     if (isPress || mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
     const event = { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom };
     const handled = this.needs.target.session.send('Input.dispatchMouseEvent', event).catch(() => undefined);

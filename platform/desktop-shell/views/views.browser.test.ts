@@ -26,6 +26,13 @@ const ADVERT = `<script>
   onload = () => setTimeout(() => (count < 3 ? (location.href = '/advert?' + (count + 1)) : (top.document.title = count)));
 </script>`;
 
+/** Shows "/entry" after a moment, or after a click. The addresses say how. */
+const MOVING = {
+  '/moves?document': `<script>onload = () => setTimeout(() => (location.href = '/entry'))</script>`,
+  '/moves?state': `<script>onload = () => setTimeout(() => history.pushState(null, '', '/entry'))</script>`,
+  '/moves?click': `<script>onclick = () => setTimeout(() => (location.href = '/entry'))</script>`,
+};
+
 const chapter = (count: number) => `<title>${count}</title><a href="/chapter?${count + 1}">next</a>`;
 
 let running: TestShell;
@@ -41,6 +48,7 @@ const site = createServer(({ url = '' }, response) => {
   else if (url === '/advertised') response.writeHead(200, HTML).end(ADVERTISED);
   else if (url.startsWith('/advert?')) response.writeHead(200, HTML).end(ADVERT);
   else if (url.startsWith('/chapter?')) response.writeHead(200, HTML).end(chapter(Number(url.slice(9))));
+  else if (url in MOVING) response.writeHead(200, HTML).end(MOVING[url as keyof typeof MOVING]);
   else if (url === '/linked') response.writeHead(200, HTML).end('<a href="/next" style="position: fixed; inset: 0">');
   else response.writeHead(200, HTML).end(url === '/framed' ? '<iframe src="/cut"></iframe>' : FORM);
 });
@@ -203,6 +211,30 @@ test('documents that a frame shows by itself do not keep the user from going bac
   await soon(() => expect(titles.at(-1)).toBe('3'));
   view.goBack();
   await soon(() => expect([view.url, view.canGoForward()]).toEqual([`${origin}/form`, true]));
+});
+
+test.each(['document', 'state'])('back passes over a page that goes on by itself to another %s', async (kind) => {
+  const view = await openView();
+  await view.loadUrl(`${origin}/moves?${kind}`);
+  await soon(() => expect([view.url, view.canGoBack()]).toEqual([`${origin}/entry`, true]));
+  view.goBack();
+  await soon(() => expect([view.url, view.canGoBack(), view.canGoForward()]).toEqual([`${origin}/form`, false, true]));
+  // Without a page before it there is nothing to go back to.
+  const first = await openView(`/moves?${kind}`);
+  await soon(() => expect([first.url, first.canGoBack()]).toEqual([`${origin}/entry`, false]));
+});
+
+test('back returns to a page that has gone on after a click, and to one left for a typed address', async () => {
+  const { page, view } = await embedView();
+  await view.loadUrl(`${origin}/moves?click`);
+  await page.mouse.click(50, 50);
+  await soon(() => expect(view.url).toBe(`${origin}/entry`));
+  await view.loadUrl(`${origin}/entry#part`);
+  for (const path of ['/entry', '/moves?click', '/form']) {
+    expect(view.canGoBack()).toBe(true);
+    view.goBack();
+    await soon(() => expect(view.url).toBe(origin + path));
+  }
 });
 
 test('only failures of the page itself are reported, and a request for a password is refused', async () => {
