@@ -77,11 +77,11 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   canGoBack(): boolean {
-    return this.navigation?.neighbours.back !== undefined;
+    return this.navigation?.canGo('back') === true;
   }
 
   canGoForward(): boolean {
-    return this.navigation?.neighbours.forward !== undefined;
+    return this.navigation?.canGo('forward') === true;
   }
 
   async loadUrl(url: string): Promise<void> {

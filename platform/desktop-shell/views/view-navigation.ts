@@ -3,10 +3,10 @@ import { loadError, loadFailureOf } from '../chromium/load-failure.ts';
 import { addressOf, type PageTarget } from '../chromium/page-target.ts';
 import type { PageViewEvents } from '../shell.ts';
 import { askPage } from './page-functions.ts';
+import { BLANK, ViewHistory } from './view-history.ts';
 
 type Tell = <Name extends keyof PageViewEvents>(name: Name, event: PageViewEvents[Name]) => void;
 
-const BLANK = 'about:blank';
 /** A page that is to be left and does not answer for this long is stuck in a script. */
 const STUCK_AFTER_MS = 1500;
 
@@ -14,15 +14,7 @@ const STUCK_AFTER_MS = 1500;
 export class ViewNavigation {
   url = BLANK;
   loading = false;
-  /** The ids of the history's entries before and after the current one. */
-  neighbours: { back?: number; forward?: number } = {};
-  /** Whether the user went to each entry of the history. The others come from frames that go on by themselves. */
-  private readonly steps = new Map<number, boolean>();
-  /** The entries whose page has gone on by itself. It would do so again, and the user could not get past it. */
-  private readonly movedOn = new Set<number>();
-  /** The entry that the last event was about, and all those before it. */
-  private currentEntry = 0;
-  private readonly reached = new Set<number>();
+  private readonly history: ViewHistory;
   /** Whether the user or the agent has pressed anything in the current document. */
   private used = false;
   private documentCount = 0;
@@ -37,6 +29,7 @@ export class ViewNavigation {
     private readonly target: PageTarget,
     private readonly tell: Tell,
   ) {
+    this.history = new ViewHistory(target);
     this.followDocuments();
     this.followFailures();
     target.session.onEnd(() => this.stopWaiting());
@@ -47,10 +40,14 @@ export class ViewNavigation {
     });
   }
 
-  /** Call this when a key or a mouse button is pressed in the page: where it goes from now on is no accident. */
+  canGo(direction: 'back' | 'forward'): boolean {
+    return this.history.neighbours[direction] !== undefined;
+  }
+
+  /** Call this when a key or a mouse button is pressed in the page. */
   noteUse(): void {
     this.used = true;
-    this.movedOn.delete(this.currentEntry);
+    this.history.noteUse();
   }
 
   async load(url: string): Promise<void> {
@@ -70,7 +67,7 @@ export class ViewNavigation {
   }
 
   async go(direction: 'back' | 'forward'): Promise<void> {
-    const entryId = this.neighbours[direction];
+    const entryId = this.history.neighbours[direction];
     if (entryId === undefined) return;
     await this.endStuckScript();
     this.target.postBetweenDocuments('Page.navigateToHistoryEntry', { entryId });
@@ -87,9 +84,9 @@ export class ViewNavigation {
    */
   followFrame(asked: boolean): void {
     this.inOrder(async () => {
-      const before = this.neighbours;
-      await this.readHistory(asked);
-      const { back, forward } = this.neighbours;
+      const before = this.history.neighbours;
+      await this.history.read({ asked, byItself: false });
+      const { back, forward } = this.history.neighbours;
       // While the page loads, the end of that tells the same.
       if (!this.loading && (back !== before.back || forward !== before.forward))
         this.tell('did-stop-loading', undefined);
@@ -160,42 +157,12 @@ export class ViewNavigation {
   }
 
   private arrive(url: string, event: 'did-navigate' | 'did-navigate-in-page' | null): void {
-    const isByItself = !this.used;
+    const byItself = !this.used;
     this.inOrder(async () => {
-      await this.readHistory(true, isByItself);
+      await this.history.read({ asked: true, byItself });
       this.url = url;
       if (event) this.tell(event, { url });
     });
-  }
-
-  private async readHistory(asked: boolean, isByItself = false): Promise<void> {
-    // The title cannot be read when the page has closed.
-    const history = await this.target.sendBetweenDocuments('Page.getNavigationHistory').catch(() => null);
-    if (!history) return;
-    const { entries, currentIndex } = history;
-    const idAt = (index: number) => entries[index]?.id ?? 0;
-    // The page may have gone on again since this event, so the entries are followed one by one.
-    const left = Math.max(
-      0,
-      entries.findIndex(({ id }) => id === this.currentEntry),
-    );
-    const isNewEntry = left < currentIndex && !this.reached.has(idAt(left + 1));
-    if (isNewEntry && isByItself) this.movedOn.add(idAt(left));
-    this.currentEntry = idAt(isNewEntry ? left + 1 : currentIndex);
-    this.reached.add(this.currentEntry);
-    for (const [index, { id, url }] of entries.entries()) {
-      const isStep = (asked && index === currentIndex) || url !== entries[index - 1]?.url;
-      if (!this.steps.has(id)) this.steps.set(id, isStep);
-    }
-    const isPassedOver = (index: number) => this.steps.get(idAt(index)) === false;
-    const before = (index: number): number => (isPassedOver(index) ? before(index - 1) : index - 1);
-    let previous = before(currentIndex);
-    while (this.movedOn.has(idAt(previous))) previous = before(previous);
-    let next = currentIndex + 1;
-    while (isPassedOver(next)) next += 1;
-    // Every view begins on an empty page, which is nothing to go back to.
-    const isAtFirstPage = previous === 0 && entries[0]?.url === BLANK;
-    this.neighbours = { back: isAtFirstPage ? undefined : entries[previous]?.id, forward: entries[next]?.id };
   }
 
   private setLoading(loading: boolean): void {
