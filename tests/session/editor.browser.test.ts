@@ -226,6 +226,21 @@ describe('the mention editor', () => {
     expect(await composer.content()).toBe('abbbc');
   });
 
+  it('goes on behind a file that was dropped from another window', async () => {
+    const { home, page } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    const plan = join(home.makeFolder('a'), 'plan.md');
+    writeFileSync(plan, '');
+    await composer.editor.click();
+    await page.keyboard.type('a');
+    await composer.changeWindow('focusout');
+    await composer.dropAtStart([plan]);
+    await expect.poll(() => composer.content()).toBe('[plan.md] a');
+    await composer.changeWindow('focusin');
+    await page.keyboard.type('b');
+    expect(await composer.content()).toBe('[plan.md] ba');
+  });
+
   it('treats each chip as one character, whatever keys are pressed', async () => {
     const { home, page } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);

@@ -24,7 +24,7 @@ const TYPING_PAUSE_MS = 1000;
 /** Edits the content and the caret of the editable element, and keeps its undo history. */
 export class EditorField {
   private readonly history = new EditHistory();
-  /** Where the selection was when the field lost the focus. */
+  /** Where the selection was when the field lost the focus, or where it has been put since. */
   private saved: Span | null = null;
   private lastInput: { type: string; time: number; caret: number } | null = null;
   /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
@@ -249,11 +249,10 @@ export class EditorField {
   }
 
   private select({ start, end }: Span): void {
+    // A field whose window is not active gets its focus, and with it the saved selection, only later.
+    this.saved = { start, end };
     // A draft that is not shown has no selection in the page.
-    if (!this.root.isConnected) {
-      this.saved = { start, end };
-      return;
-    }
+    if (!this.root.isConnected) return;
     const range = rangeBetween(this.root, start, end);
     this.root.focus({ preventScroll: true });
     getSelection()?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);

@@ -75,6 +75,11 @@ export class ComposerView {
     await this.dropAtStart(files);
   }
 
+  /** The events of an editor that keeps the focus while the user is in another window. A test's window never leaves. */
+  async changeWindow(event: 'focusin' | 'focusout'): Promise<void> {
+    await this.editor.dispatchEvent(event);
+  }
+
   /** Drops files and folders of this machine before the editor's first character. */
   async dropAtStart(files: string[]): Promise<void> {
     const { x = 0, y = 0 } = (await this.editor.boundingBox()) ?? {};
