@@ -226,6 +226,21 @@ describe('the mention editor', () => {
     expect(await composer.content()).toBe('abbbc');
   });
 
+  it('puts the caret where a long draft was clicked, also when it was scrolled before', async () => {
+    const { page } = await userWithScriptedModel();
+    const { editor } = await ComposerView.of(page);
+    await editor.click();
+    for (let line = 0; line < 20; line += 1) {
+      await page.keyboard.type(`${line}`);
+      await page.keyboard.press('Shift+Enter');
+    }
+    await page.keyboard.press('Tab');
+    await page.evaluate(`document.querySelector('[data-composer] [role="textbox"]').scrollTo(0, 0)`);
+    await editor.click({ position: { x: 100, y: 36 } });
+    await page.keyboard.type('a');
+    expect(await editor.innerText()).toMatch(/^0\n1a\n2\n/);
+  });
+
   it('goes on behind a file that was dropped from another window', async () => {
     const { home, page } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);

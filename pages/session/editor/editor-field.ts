@@ -24,7 +24,7 @@ const TYPING_PAUSE_MS = 1000;
 /** Edits the content and the caret of the editable element, and keeps its undo history. */
 export class EditorField {
   private readonly history = new EditHistory();
-  /** Where the selection was when the field lost the focus, or where it has been put since. */
+  /** Where the selection was when the field lost the focus. */
   private saved: Span | null = null;
   private lastInput: { type: string; time: number; caret: number } | null = null;
   /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
@@ -71,9 +71,13 @@ export class EditorField {
     this.saved = this.selection;
   }
 
-  /** Unlike a click, the Tab key and a closed dialog give back the focus with the caret before the text. */
+  /**
+   * The Tab key and a closed dialog can give back the focus with the caret before the text. A click, and a window that gets
+   * the keyboard back, must not scroll to the old place.
+   */
   restoreSelection(): void {
-    if (this.saved && this.root.contains(getSelection()?.anchorNode ?? null)) this.select(this.saved);
+    const { saved } = this;
+    if (saved && saved.end > 0 && this.selection.end === 0) this.select(saved);
   }
 
   /** One undo step: replaces a span by texts and chips, and puts the caret behind them. */
@@ -249,10 +253,11 @@ export class EditorField {
   }
 
   private select({ start, end }: Span): void {
-    // A field whose window is not active gets its focus, and with it the saved selection, only later.
-    this.saved = { start, end };
     // A draft that is not shown has no selection in the page.
-    if (!this.root.isConnected) return;
+    if (!this.root.isConnected) {
+      this.saved = { start, end };
+      return;
+    }
     const range = rangeBetween(this.root, start, end);
     this.root.focus({ preventScroll: true });
     getSelection()?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
