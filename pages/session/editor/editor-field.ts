@@ -73,6 +73,8 @@ export class EditorField {
 
   /** Unlike a click, the Tab key and a closed dialog give back the focus with the caret before the text. */
   restoreSelection(): void {
+    // During a click, scrolling to the old caret would move the text under the pointer.
+    if (this.root.matches(':active')) return;
     if (this.saved && this.root.contains(getSelection()?.anchorNode ?? null)) this.select(this.saved);
   }
 
