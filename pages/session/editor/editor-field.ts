@@ -71,12 +71,10 @@ export class EditorField {
     this.saved = this.selection;
   }
 
-  /**
-   * The Tab key and a closed dialog can give back the focus with the caret before the text. A click, and a window that gets
-   * the keyboard back, must not scroll to the old place.
-   */
+  /** The Tab key and a closed dialog give back the focus with the caret before the text. */
   restoreSelection(): void {
     const { saved } = this;
+    // Anywhere else, a click or an added file has put it. Selecting would also scroll, and the click meet another line.
     if (saved && saved.end > 0 && this.selection.end === 0) this.select(saved);
   }
 
