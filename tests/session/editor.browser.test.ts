@@ -224,6 +224,15 @@ describe('the mention editor', () => {
       await page.keyboard.type('b');
     }
     expect(await composer.content()).toBe('abbbc');
+
+    // A click puts the caret where it meets the text, also if the user has scrolled away from the old place.
+    await page.keyboard.press('End');
+    await composer.paste({ text: '\n', repeat: 30 });
+    await page.keyboard.press('Tab');
+    await view.editor.evaluate((editor) => editor.scrollTo(0, 0));
+    await view.editor.click({ position: { x: 200, y: 10 } });
+    await page.keyboard.type('d');
+    expect((await composer.content()).trim()).toBe('abbbcd');
   });
 
   it('treats each chip as one character, whatever keys are pressed', async () => {

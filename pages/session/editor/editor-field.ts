@@ -71,9 +71,13 @@ export class EditorField {
     this.saved = this.selection;
   }
 
-  /** Unlike a click, the Tab key and a closed dialog give back the focus with the caret before the text. */
+  /** The Tab key and a closed dialog give back the focus with the caret before the text. */
   restoreSelection(): void {
-    if (this.saved && this.root.contains(getSelection()?.anchorNode ?? null)) this.select(this.saved);
+    const { saved } = this;
+    if (!saved || !this.root.contains(getSelection()?.anchorNode ?? null)) return;
+    const { start, end } = this.selection;
+    // Selecting scrolls to the caret, and the click that gives back the focus would then meet another line.
+    if (start !== saved.start || end !== saved.end) this.select(saved);
   }
 
   /** One undo step: replaces a span by texts and chips, and puts the caret behind them. */
