@@ -248,13 +248,13 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   // The search does not take the text either, once the answer was clicked.
   await page.keyboard.press('Control+f');
   await view.main.getByText('An answer.').click();
-  await page.keyboard.type('Now ');
+  await page.keyboard.type('Now');
   await view.button('复制').first().click();
-  await page.keyboard.type('compare ');
+  await page.keyboard.type(' compare');
   // A draft that was selected, such as to copy it, is not replaced.
   await page.keyboard.press('Control+a');
   await view.main.getByRole('link', { name: 'notes.md' }).click();
-  await page.keyboard.type('them all.');
+  await page.keyboard.type(' them all.');
   expect(await view.editor.innerText()).toBe('Now compare them all.');
 
   await view.button('默认权限').click();

@@ -41,7 +41,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const attaching = uploading || fileList.some(({ status }) => status === 0);
 
   const recording = useRef(false);
-  useStrayTyping(() => {
+  useStrayTyping(typedText !== '', () => {
     const { current } = field;
     // The typed letter would replace a text that is still selected.
     current?.setSelectionRange(current.selectionEnd, current.selectionEnd);

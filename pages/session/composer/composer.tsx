@@ -155,7 +155,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
   });
   useWindowEvent('composer:focus', startTyping);
-  useStrayTyping(() => !disabled && editor.current?.focus());
+  useStrayTyping(!empty, () => !disabled && editor.current?.focus());
   // The session that is opened may be the shown one.
   useWindowEvent('halden:gotoSession', () => void requestAnimationFrame(startTyping));
 

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { isComposing } from '../base/composition.ts';
 import { isPageCovered, KIT_LAYER } from './escape.ts';
 
@@ -11,20 +11,29 @@ const OWN_KEYS = `[data-side-panel], ${KIT_LAYER}`;
  * Text that is typed while nothing takes it goes to the page's composer. Many buttons go away with a click or keep the
  * focus, and the first words after it would be lost.
  */
-export function useStrayTyping(focusComposer: () => unknown): void {
+export function useStrayTyping(hasDraft: boolean, focusComposer: () => unknown): void {
+  const movesByKeyboard = useRef(false);
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    const { key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
-    // Space presses buttons and scrolls.
-    const entersText = [...key].length === 1 && key !== ' ' && !altKey && !ctrlKey && !metaKey;
-    if (!entersText || defaultPrevented || isComposing({ nativeEvent: event }) || isPageCovered()) return;
+    const { key, altKey, ctrlKey, metaKey } = event;
+    if (key === 'Tab' || key.startsWith('Arrow')) movesByKeyboard.current = true;
+    // A blank also presses buttons and scrolls, but after a click it continues a draft.
+    const entersText = key === ' ' ? hasDraft && !movesByKeyboard.current : [...key].length === 1;
+    if (!entersText || altKey || ctrlKey || metaKey || isComposing({ nativeEvent: event }) || isPageCovered()) return;
     const { activeElement } = document;
     if (!activeElement?.matches(NO_FIELD) || activeElement.closest(OWN_KEYS)) return;
-    // The key's letter goes to whatever has the focus after this event.
     focusComposer();
+    // The letter itself goes to whatever has the focus after this event. The composer may be hidden or disabled.
+    if (document.activeElement !== activeElement) event.stopPropagation();
   });
   useEffect(() => {
-    const hear = (event: KeyboardEvent) => onKey(event);
-    window.addEventListener('keydown', hear);
-    return () => window.removeEventListener('keydown', hear);
+    const listening = new AbortController();
+    // While capturing, because a link opens its file with the blank.
+    const options = { capture: true, signal: listening.signal };
+    window.addEventListener('keydown', (event) => onKey(event), options);
+    const press = () => {
+      movesByKeyboard.current = false;
+    };
+    window.addEventListener('pointerdown', press, options);
+    return () => listening.abort();
   }, []);
 }

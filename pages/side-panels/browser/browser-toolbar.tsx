@@ -128,7 +128,8 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
         spellCheck={false}
         className="min-w-0 flex-1 text-ellipsis pr-1.5 text-row outline-none [text-autospace:no-autospace]"
         onChange={(event) => setTyped(event.target.value)}
-        onBlur={() => setTyped(null)}
+        // While another window is in front, the field remains the active element.
+        onBlur={({ currentTarget }) => document.activeElement !== currentTarget && setTyped(null)}
         onKeyDown={onKeyDown}
       />
       {address && (
