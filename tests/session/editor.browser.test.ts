@@ -226,6 +226,17 @@ describe('the mention editor', () => {
     expect(await composer.content()).toBe('abbbc');
   });
 
+  it('puts the caret where the user clicks after scrolling in a long text', async () => {
+    const { page, view } = await userWithScriptedModel();
+    await view.editor.click();
+    await page.keyboard.insertText('line\n'.repeat(30));
+    await page.keyboard.press('Tab');
+    await view.editor.evaluate((field) => field.scrollTo(0, 0));
+    await view.editor.click({ position: { x: 2, y: 8 } });
+    await page.keyboard.type('first ');
+    expect(await view.editor.innerText()).toMatch(/^first line/);
+  });
+
   it('treats each chip as one character, whatever keys are pressed', async () => {
     const { home, page } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);

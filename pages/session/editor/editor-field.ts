@@ -71,9 +71,11 @@ export class EditorField {
     this.saved = this.selection;
   }
 
-  /** Unlike a click, the Tab key and a closed dialog give back the focus with the caret before the text. */
+  /** The Tab key and a closed dialog give back the focus with the caret before the text. */
   restoreSelection(): void {
-    if (this.saved && this.root.contains(getSelection()?.anchorNode ?? null)) this.select(this.saved);
+    const { saved, selection } = this;
+    // A caret that has not moved stays out of sight: the user may be clicking into another part of a long text.
+    if (saved && (selection.start !== saved.start || selection.end !== saved.end)) this.select(saved);
   }
 
   /** One undo step: replaces a span by texts and chips, and puts the caret behind them. */
