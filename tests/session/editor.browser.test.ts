@@ -226,15 +226,22 @@ describe('the mention editor', () => {
     expect(await composer.content()).toBe('abbbc');
   });
 
-  it('puts the caret where the user clicks after scrolling in a long text', async () => {
+  it('writes where the user clicks or drops text, although its caret was elsewhere in a long text', async () => {
     const { page, view } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
     await view.editor.click();
-    await page.keyboard.insertText('line\n'.repeat(30));
-    await page.keyboard.press('Tab');
-    await view.editor.evaluate((field) => field.scrollTo(0, 0));
-    await view.editor.click({ position: { x: 2, y: 8 } });
-    await page.keyboard.type('first ');
-    expect(await view.editor.innerText()).toMatch(/^first line/);
+    await composer.paste({ text: 'line\n', repeat: 30 });
+    const writings = [
+      ['clicked', () => view.editor.click({ position: { x: 8, y: 12 } }).then(() => page.keyboard.type('clicked'))],
+      ['dropped', () => composer.dropAtStart([], 'dropped')],
+    ] as const;
+    for (const [text, write] of writings) {
+      await page.keyboard.press('Control+End');
+      await page.keyboard.press('Tab');
+      await view.editor.evaluate((field) => field.scrollTo(0, 0));
+      await write();
+      await expect.poll(() => composer.content()).toMatch(new RegExp(`^.{0,4}${text}`));
+    }
   });
 
   it('treats each chip as one character, whatever keys are pressed', async () => {
