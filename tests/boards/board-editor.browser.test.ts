@@ -495,6 +495,19 @@ it('takes back with Ctrl+Z what a click on a button has deleted, and no text of 
   expect(await view.editor.innerText()).toBe('Half a prompt');
 });
 
+it('leaves the caret of a prompt in its place when the drawing is clicked', async () => {
+  const { page, view, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await view.editor.click();
+  await page.keyboard.type('ac');
+  await page.keyboard.press('ArrowLeft');
+  await board.canvas.click({ position: { x: 60, y: 400 }, force: true });
+  await view.main.getByText('Drawn.').click();
+  await page.keyboard.type('b');
+  expect(await view.editor.innerText()).toBe('abc');
+});
+
 it('shows help without links to the makers of the canvas, and closes it with Escape', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);

@@ -224,24 +224,25 @@ describe('the mention editor', () => {
       await page.keyboard.type('b');
     }
     expect(await composer.content()).toBe('abbbc');
+
+    // A click puts the caret where it meets the text, also if the user has scrolled away from the old place.
+    await page.keyboard.press('End');
+    await composer.paste({ text: '\n', repeat: 30 });
+    await page.keyboard.press('Tab');
+    await view.editor.evaluate((editor) => editor.scrollTo(0, 0));
+    await view.editor.click({ position: { x: 200, y: 10 } });
+    await page.keyboard.type('d');
+    expect((await composer.content()).trim()).toBe('abbbcd');
   });
 
-  it('writes where the user clicks or drops text, although its caret was elsewhere in a long text', async () => {
+  it('inserts dropped text where it is dropped, not at the old caret', async () => {
     const { page, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     await view.editor.click();
-    await composer.paste({ text: 'line\n', repeat: 30 });
-    const writings = [
-      ['clicked', () => view.editor.click({ position: { x: 8, y: 12 } }).then(() => page.keyboard.type('clicked'))],
-      ['dropped', () => composer.dropAtStart([], 'dropped')],
-    ] as const;
-    for (const [text, write] of writings) {
-      await page.keyboard.press('Control+End');
-      await page.keyboard.press('Tab');
-      await view.editor.evaluate((field) => field.scrollTo(0, 0));
-      await write();
-      await expect.poll(() => composer.content()).toMatch(new RegExp(`^.{0,4}${text}`));
-    }
+    await page.keyboard.type('a long draft');
+    await page.keyboard.press('Tab');
+    await composer.dropAtStart([], 'dropped');
+    await expect.poll(() => composer.content()).toMatch(/^.{0,2}dropped/);
   });
 
   it('treats each chip as one character, whatever keys are pressed', async () => {

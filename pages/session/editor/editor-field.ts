@@ -78,9 +78,11 @@ export class EditorField {
 
   /** The Tab key and a closed dialog give back the focus with the caret before the text. */
   restoreSelection(): void {
-    const { saved, selection } = this;
-    // A caret that has not moved stays out of sight: the user may be clicking into another part of a long text.
-    if (saved && (selection.start !== saved.start || selection.end !== saved.end)) this.select(saved);
+    const { saved } = this;
+    if (!saved || !this.root.contains(getSelection()?.anchorNode ?? null)) return;
+    const { start, end } = this.selection;
+    // Selecting scrolls to the caret, and the click that gives back the focus would then meet another line.
+    if (start !== saved.start || end !== saved.end) this.select(saved);
   }
 
   /** One undo step: replaces a span by texts and chips, and puts the caret behind them. */

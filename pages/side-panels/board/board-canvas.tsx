@@ -26,7 +26,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
-import { focusCanvas, useFocusKeptOnCanvas } from './canvas-focus.ts';
+import { focusCanvas, leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
 import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } from './canvas-popups.ts';
 import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
@@ -138,6 +138,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
       onContextMenuCapture={keepMenuInside}
       onDropCapture={pasteDroppedPicture}
+      onPointerDownCapture={leavePrompt}
       onPointerMoveCapture={followPointer}
       onKeyDownCapture={handleKeyDown}
       onKeyUpCapture={followShift}

@@ -1,10 +1,20 @@
-import { type RefObject, useEffect } from 'react';
+import { type PointerEvent, type RefObject, useEffect } from 'react';
 
 /** These give the focus back by themselves when they close. */
 const POPUP = '[role="dialog"], [data-radix-popper-content-wrapper]';
 
 export function focusCanvas(board: Element | null): void {
   board?.querySelector<HTMLElement>('.excalidraw-container')?.focus();
+}
+
+/**
+ * The canvas removes the page's selection as soon as it is pressed, and a prompt could no longer tell where its caret
+ * was. The prompt therefore loses the focus before that.
+ */
+export function leavePrompt({ target, currentTarget }: PointerEvent<HTMLElement>): void {
+  const { activeElement } = document;
+  if (!(target instanceof HTMLCanvasElement) || currentTarget.contains(activeElement)) return;
+  if (activeElement instanceof HTMLElement) activeElement.blur();
 }
 
 /**
