@@ -245,6 +245,8 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   await view.start('A question');
   await view.says('An answer.');
   await view.idle();
+  // The search does not take the text either, once the answer was clicked.
+  await page.keyboard.press('Control+f');
   await view.main.getByText('An answer.').click();
   await page.keyboard.type('Now ');
   await view.button('复制').first().click();

@@ -17,6 +17,8 @@ export class ViewNavigation {
   private readonly history: ViewHistory;
   /** Whether the user or the agent has pressed anything in the current document. */
   private used = false;
+  /** Whether the next place is the one to which the user has gone "back" or "forward". */
+  private going = false;
   private documentCount = 0;
   private request: { id: string; url: string } | null = null;
   /** False after a crash and while a document is on its way: the browser then holds every question back. */
@@ -70,6 +72,7 @@ export class ViewNavigation {
     const entryId = this.history.neighbours[direction];
     if (entryId === undefined) return;
     await this.endStuckScript();
+    this.going = true;
     this.target.postBetweenDocuments('Page.navigateToHistoryEntry', { entryId });
   }
 
@@ -157,7 +160,9 @@ export class ViewNavigation {
   }
 
   private arrive(url: string, event: 'did-navigate' | 'did-navigate-in-page' | null): void {
-    const byItself = !this.used;
+    // A page that had failed and now loads gets a new entry, as if the page before it had gone on.
+    const byItself = !this.used && !this.going;
+    this.going = false;
     this.inOrder(async () => {
       await this.history.read({ asked: true, byItself });
       this.url = url;

@@ -39,10 +39,11 @@ let running: TestShell;
 let origin: string;
 let requested: string[] = [];
 let made: PageView[] = [];
+let isSiteDown = false;
 
 const site = createServer(({ url = '' }, response) => {
   requested.push(url);
-  if (url === '/cut') response.destroy();
+  if (url === '/cut' || isSiteDown) response.destroy();
   else if (url === '/report.pdf') response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(PDF);
   else if (url === '/private') response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end('no entry');
   else if (url === '/advertised') response.writeHead(200, HTML).end(ADVERTISED);
@@ -235,6 +236,18 @@ test('back returns to a page that has gone on after a click, and to one left for
     view.goBack();
     await soon(() => expect(view.url).toBe(origin + path));
   }
+});
+
+test('back returns to the page before one that has failed and now loads', async () => {
+  const view = await openView();
+  isSiteDown = true;
+  await expect(view.loadUrl(`${origin}/entry`)).rejects.toThrow();
+  isSiteDown = false;
+  await soon(() => expect(view.canGoBack()).toBe(true));
+  view.goBack();
+  await soon(() => expect([view.url, view.canGoForward()]).toEqual([`${origin}/form`, true]));
+  view.goForward();
+  await soon(() => expect([view.url, view.canGoBack()]).toEqual([`${origin}/entry`, true]));
 });
 
 test('only failures of the page itself are reported, and a request for a password is refused', async () => {
