@@ -235,7 +235,7 @@ describe('the mention editor', () => {
     expect((await composer.content()).trim()).toBe('abbbcd');
   });
 
-  it('goes on behind a file that was dropped from another window', async () => {
+  it('puts a dropped file and a dropped text where they are dropped, whatever the caret was before', async () => {
     const { home, page } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const plan = join(home.makeFolder('a'), 'plan.md');
@@ -248,6 +248,9 @@ describe('the mention editor', () => {
     await composer.changeWindow('focusin');
     await page.keyboard.type('b');
     expect(await composer.content()).toBe('[plan.md] ba');
+    await page.keyboard.press('Tab');
+    await composer.dropAtStart([], 'Text');
+    await expect.poll(() => composer.content()).toBe('Text[plan.md] ba');
   });
 
   it('treats each chip as one character, whatever keys are pressed', async () => {

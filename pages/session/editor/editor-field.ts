@@ -71,6 +71,11 @@ export class EditorField {
     this.saved = this.selection;
   }
 
+  /** Call before the browser inserts a dropped text, which belongs where it was dropped. */
+  forgetSelection(): void {
+    this.saved = null;
+  }
+
   /** The Tab key and a closed dialog give back the focus with the caret before the text. */
   restoreSelection(): void {
     const { saved } = this;

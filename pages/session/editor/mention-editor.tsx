@@ -291,6 +291,7 @@ export function MentionEditor(props: MentionEditorProps) {
         onCut={copy}
         onPaste={paste}
         onClick={click}
+        onDrop={() => field?.forgetSelection()}
         onFocus={() => field?.restoreSelection()}
         onBlur={() => {
           field?.saveSelection();

@@ -80,10 +80,11 @@ export class ComposerView {
     await this.editor.dispatchEvent(event);
   }
 
-  /** Drops files and folders of this machine before the editor's first character. */
-  async dropAtStart(files: string[]): Promise<void> {
+  /** Drops files and folders of this machine, or a text, at the editor's first characters. */
+  async dropAtStart(files: string[], text?: string): Promise<void> {
     const { x = 0, y = 0 } = (await this.editor.boundingBox()) ?? {};
-    const data = { items: [], files, dragOperationsMask: 1 };
+    const items = text === undefined ? [] : [{ mimeType: 'text/plain', data: text }];
+    const data = { items, files, dragOperationsMask: 1 };
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
       await this.debug.send('Input.dispatchDragEvent', { type, x: x + 8, y: y + 12, data });
     }
