@@ -252,6 +252,19 @@ it("the keys for a new chat and a reload, pressed in a tab's page or in the comp
   await expect.poll(() => site.submitted).toEqual(['Ada']);
 });
 
+it('a tab that a page opens has the keyboard, so that a sign-in does not go to the prompt', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply(`See [the shop](${site.url}/opener).`);
+  await view.start('Report');
+  await view.main.getByRole('link', { name: 'the shop' }).click();
+  await panel.shows('Opener');
+  await panel.tabView.click();
+  await panel.shows('Order form');
+  await expect.poll(() => page.evaluate('document.activeElement.localName')).toBe('page-view');
+});
+
 it('a page fills its place and takes clicks where it is seen, also in a window that is drawn very large', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const site = await formSite();

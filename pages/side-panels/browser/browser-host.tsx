@@ -9,6 +9,7 @@ import { onBrowserEvent, type PanelTab } from '../model/browser/panel-tabs.ts';
 import { callQuietly } from '../model/browser/quiet-call.ts';
 import { reportBounds } from '../model/browser/view-bounds.ts';
 import type { PanelScope } from '../model/panel-scope.ts';
+import { focusPageAfter } from './focus-shown-page.ts';
 import { TabView } from './tab-view.tsx';
 
 interface BrowserHostProps extends PanelScope {
@@ -34,6 +35,12 @@ export function BrowserHost(props: BrowserHostProps) {
   const activeTab = surfaceTabs.find(({ id }) => id === activeTabId);
   const shownKey = visible && activeTab && tabKeyOf(activeTab, fallbackKey);
   useViewMode(scope, visible, interactive);
+
+  // A page that has the keyboard may open another tab, such as a sign-in. What is typed there must not go to the prompt.
+  const isUsersTab = activeTab?.isAiTab === false;
+  useLayoutEffect(() => {
+    if (shownKey && isUsersTab && document.activeElement?.matches('page-view[inert]')) void focusPageAfter();
+  }, [shownKey, isUsersTab]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a native view is placed anew for each of these.
   useEffect(() => {

@@ -7,6 +7,8 @@ const FORM = `<title>Order form</title><body style="margin:0" onpointerdown="fet
 <p></p><script>(onresize = () => (document.querySelector('p').textContent = 'Width ' + innerWidth))()</script>
 <form action="/done"><label>Name <input name="name"></label><div style="height:1500px"></div><button>Send</button></form>`;
 
+const OPENER = '<title>Opener</title><a href="/" target="_blank" style="position: fixed; inset: 0">Order</a>';
+
 /**
  * A site on loopback with a form that shows its width and has its button below the fold. Any other path returns a page
  * with that name.
@@ -21,6 +23,7 @@ export async function formSite() {
     if (pathname === '/pressed') site.presses += 1;
     if (pathname === '/done') site.submitted.push(searchParams.get('name') ?? '');
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
+    if (pathname === '/opener') return void response.end(OPENER);
     response.end(pathname === '/' ? FORM : `<title>Page ${pathname.slice(1)}</title><h1>Thank you</h1>`);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
