@@ -263,6 +263,14 @@ it('a tab that a page opens has the keyboard, so that a sign-in does not go to t
   await panel.tabView.click();
   await panel.shows('Order form');
   await expect.poll(() => page.evaluate('document.activeElement.localName')).toBe('page-view');
+
+  // Not even when the page has lost the keyboard, as to the agent.
+  await page.evaluate('document.activeElement.blur()');
+  await page.keyboard.type('password');
+  expect(await view.editor.innerText()).toBe('');
+  await view.main.getByText('See the shop').click({ position: { x: 2, y: 2 } });
+  await page.keyboard.type('Thanks');
+  expect(await view.editor.innerText()).toBe('Thanks');
 });
 
 it('a page fills its place and takes clicks where it is seen, also in a window that is drawn very large', async () => {

@@ -13,6 +13,8 @@ const OWN_KEYS = `[data-side-panel], ${KIT_LAYER}`;
  */
 export function useStrayTyping(hasDraft: boolean, focusComposer: () => unknown): void {
   const movesByKeyboard = useRef(false);
+  /** What is typed after a press in a web page is meant for that, such as a password, even if the page has gone since. */
+  const writesInWebPage = useRef(false);
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const { key, altKey, ctrlKey, metaKey } = event;
     if (key === 'Tab' || key.startsWith('Arrow')) movesByKeyboard.current = true;
@@ -20,7 +22,7 @@ export function useStrayTyping(hasDraft: boolean, focusComposer: () => unknown):
     const entersText = key === ' ' ? hasDraft && !movesByKeyboard.current : [...key].length === 1;
     if (!entersText || altKey || ctrlKey || metaKey || isComposing({ nativeEvent: event }) || isPageCovered()) return;
     const { activeElement } = document;
-    if (!activeElement?.matches(NO_FIELD) || activeElement.closest(OWN_KEYS)) return;
+    if (writesInWebPage.current || !activeElement?.matches(NO_FIELD) || activeElement.closest(OWN_KEYS)) return;
     focusComposer();
     // The letter itself goes to whatever has the focus after this event. The composer may be hidden or disabled.
     if (document.activeElement !== activeElement) event.stopPropagation();
@@ -30,8 +32,9 @@ export function useStrayTyping(hasDraft: boolean, focusComposer: () => unknown):
     // While capturing, because a link opens its file with the blank.
     const options = { capture: true, signal: listening.signal };
     window.addEventListener('keydown', (event) => onKey(event), options);
-    const press = () => {
+    const press = ({ target }: PointerEvent) => {
       movesByKeyboard.current = false;
+      writesInWebPage.current = target instanceof Element && target.closest('page-view') !== null;
     };
     window.addEventListener('pointerdown', press, options);
     return () => listening.abort();
