@@ -45,7 +45,11 @@ export default defineConfig({
           include: ['pages/**/*.test.{ts,tsx}'],
           exclude: [...outputs, ...processTests],
           ...shortTests,
-          setupFiles: [...shortTests.setupFiles, setupFile('pages/shell/testing/patient-queries.ts')],
+          setupFiles: [
+            ...shortTests.setupFiles,
+            setupFile('pages/shell/testing/patient-queries.ts'),
+            setupFile('pages/shell/testing/finished-rendering.ts'),
+          ],
         },
       },
       {
