@@ -474,12 +474,17 @@ it('keeps a text and a link that are being written when the prompt is clicked, a
   await until('the second link', () => elementsOf(path).some(({ link }) => link === 'notes.md'));
 });
 
-it('takes back with Ctrl+Z what a click on a button has deleted, and no text of the prompt', async () => {
+it('leaves a prompt as it is when the drawing is clicked, or when Ctrl+Z takes back what a button has done', async () => {
   const { page, view, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
   await view.editor.click();
-  await page.keyboard.type('Half a prompt');
+  await page.keyboard.type('ac');
+  await page.keyboard.press('ArrowLeft');
+  await board.canvas.click({ position: { x: 60, y: 400 }, force: true });
+  await view.main.getByText('Drawn.').click();
+  await page.keyboard.type('b');
+
   await board.drawBox({ x: 60, y: 400 });
   const remove = board.button('删除');
   await remove.click();
@@ -492,19 +497,6 @@ it('takes back with Ctrl+Z what a click on a button has deleted, and no text of 
   await remove.waitFor({ state: 'hidden' });
   await page.keyboard.press('Control+z');
   await remove.waitFor();
-  expect(await view.editor.innerText()).toBe('Half a prompt');
-});
-
-it('leaves the caret of a prompt in its place when the drawing is clicked', async () => {
-  const { page, view, board, path } = await userWithBoard();
-  await board.open(path);
-  await board.shows(BLUE);
-  await view.editor.click();
-  await page.keyboard.type('ac');
-  await page.keyboard.press('ArrowLeft');
-  await board.canvas.click({ position: { x: 60, y: 400 }, force: true });
-  await view.main.getByText('Drawn.').click();
-  await page.keyboard.type('b');
   expect(await view.editor.innerText()).toBe('abc');
 });
 

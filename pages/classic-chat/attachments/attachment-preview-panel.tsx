@@ -30,7 +30,7 @@ function OpenPreview() {
   const { imageName, imageUrl, handlePreviewClose } = useFileContext();
   const { smallScreen } = useLayout();
   const theme = useDarkMode() ? 'dark' : 'light';
-  useEscape(true, handlePreviewClose, smallScreen);
+  useEscape(true, handlePreviewClose, { coversPage: smallScreen });
   return (
     <section aria-label={imageName} className="flex h-full flex-col border-line border-t border-l">
       <header className="flex h-11 shrink-0 items-center gap-2 border-line border-b pr-2 pl-4">

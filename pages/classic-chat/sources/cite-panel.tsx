@@ -19,7 +19,7 @@ export function CitePanel() {
   const { smallScreen } = useLayout();
   const { searchResultList, setIsOpenKeyPoints } = useResearchContext();
   const close = () => setIsOpenKeyPoints(false);
-  useEscape(true, close, smallScreen);
+  useEscape(true, close, { coversPage: smallScreen });
   return (
     <aside
       aria-label={t('summary.cite')}

@@ -76,10 +76,12 @@ export class EditorField {
     this.saved = null;
   }
 
-  /** The Tab key and a closed dialog give back the focus with the caret before the text. */
+  /**
+   * The Tab key and a closed dialog give back the focus with the caret before the text. Anywhere else, a click or an added
+   * file has put it.
+   */
   restoreSelection(): void {
     const { saved } = this;
-    // Anywhere else, a click or an added file has put it. Selecting would also scroll, and the click meet another line.
     if (saved && saved.end > 0 && this.selection.end === 0) this.select(saved);
   }
 

@@ -21,7 +21,7 @@ interface MessageSearchBarProps {
 export const MessageSearchBar = memo(function MessageSearchBar(props: MessageSearchBarProps) {
   const { visible, query, totalMatches, activeIndex, fieldRef, onChangeQuery, onNext, onPrev, onClose } = props;
   const { t } = useTranslation();
-  useEscape(visible, onClose, false);
+  useEscape(visible, onClose, { coversPage: false });
   if (!visible) return null;
 
   const stepOnEnter = (event: KeyboardEvent) => {

@@ -33,7 +33,7 @@ export function DialogLayer(): null {
 }
 
 /** Closes a view on Escape, but only while nothing covers it. */
-export function useEscape(open: boolean, onEscape: () => void, coversPage = true): void {
+export function useEscape(open: boolean, onEscape: () => void, { coversPage }: Layer = { coversPage: true }): void {
   const close = useEffectEvent(onEscape);
 
   useEffect(() => {

@@ -160,7 +160,7 @@ export class ViewNavigation {
   }
 
   private arrive(url: string, event: 'did-navigate' | 'did-navigate-in-page' | null): void {
-    // A page that had failed and now loads gets a new entry, as if the page before it had gone on.
+    // The browser gives a new entry to a page that had failed before and now loads, also when the user has gone back to it.
     const byItself = !this.used && !this.going;
     this.going = false;
     this.inOrder(async () => {
