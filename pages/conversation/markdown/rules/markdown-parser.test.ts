@@ -103,6 +103,11 @@ test.each([
   expect(texts(render(source), 'strong, em, s')).toEqual(words);
 });
 
+test('only texts without Chinese have English punctuation', () => {
+  const source = ['# “a”', 'b – c', '“中” d', '- e…\n- f…中', '| “g” | “中” |\n|-|-|', '> h — i', 'j'].join('\n\n');
+  expect(texts(render(source), '.markdown-english')).toEqual(['“a”', 'b – c', 'e…', '“g”', 'h — i']);
+});
+
 test('only addresses with a scheme become links, and file addresses stay as written', () => {
   const root = render('a.com me@a.com https://a.com/中 file:///tmp/中%.md');
   const addresses = Array.from(root.querySelectorAll('a'), (link) => link.getAttribute('href'));

@@ -27,6 +27,7 @@ const LINE_START = /(?<=\n|\r(?!\n))/;
 /** Letters and punctuation of Chinese, Japanese and Korean. */
 const WRITTEN_WITHOUT_SPACES =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3001-\u303f\uff01-\uff60“”‘’…]/u;
+const CHINESE_LETTER = /\p{Script=Han}/u;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
@@ -53,6 +54,7 @@ function createParser(): Parser {
     .use(citations)
     .use(pictures)
     .use(admonitions)
+    .use(englishPunctuation)
     .use(unfinishedText);
   parser.renderer.rules.code_inline = renderInlineCode;
   parser.renderer.rules.fence = renderFence;
@@ -183,4 +185,17 @@ function boldInChinese(parser: Parser): void {
       return { ...run, can_open: /\S/.test(after), can_close: /\S/.test(before) };
     }
   };
+}
+
+/** A paragraph, heading, list item or cell without Chinese has the quotes and dashes of the Latin font. */
+function englishPunctuation(parser: Parser): void {
+  parser.core.ruler.push('english_punctuation', ({ tokens }) => {
+    for (const [index, { type, content }] of tokens.entries()) {
+      if (type !== 'inline' || !/[“”–—…]/.test(content) || CHINESE_LETTER.test(content)) continue;
+      const paragraph = tokens[index - 1];
+      // The paragraphs of a list without blank lines have no element.
+      const element = paragraph?.hidden ? tokens[index - 2] : paragraph;
+      if (element?.nesting === 1) element.attrJoin('class', 'markdown-english');
+    }
+  });
 }
