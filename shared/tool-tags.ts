@@ -57,6 +57,8 @@ const CODE_OR_TOOL = new RegExp(
   'g',
 );
 
+const TOOL_RESULT = new RegExp(`^\\s*\\[(?:${TOOLS.join('|')})\\b[\\s\\S]*?\\] Result:`);
+
 /** The end of a growing text that may become a tag. */
 const UNFINISHED_TAG = /<\/?([a-z_]*)$/;
 
@@ -75,6 +77,11 @@ export function parseToolTags(text: string): ChatPart[] {
 export function partsOfWholeText(text: string): ChatPart[] {
   const { parts, unclosedFrom } = split(text);
   return unclosedFrom < 0 ? parts : [...parts.slice(0, -2), textPart(text.slice(unclosedFrom), true)];
+}
+
+/** Whether a question is the result of a tool, such as "[execute_command for 'ls'] Result:" with the output. */
+export function isToolResult(question: string): boolean {
+  return TOOL_RESULT.test(question);
 }
 
 /** `unclosedFrom` is where the text before a call without an end begins; -1 when there is none. */

@@ -5,7 +5,7 @@ import {
   type ParsedEntry,
   QuestionType,
 } from '@velmor/shared/actions/cloud-chat';
-import { partsOfWholeText } from '@velmor/shared/tool-tags';
+import { isToolResult, partsOfWholeText } from '@velmor/shared/tool-tags';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
@@ -27,7 +27,8 @@ export interface ChatEngineNeeds {
 
 const PREVIEW_LENGTH = 20;
 const STORE_AGAIN_MS = 30_000;
-const TAGGED_REPLY = /\] Result:|^\s*<answer>[\s\S]*<\/answer>\s*$/;
+/** A choice between the model's options as earlier versions stored it, alone or as the result of a tool. */
+const STORED_CHOICE = /^([\s\S]*?)<answer>((?:(?!<\/?answer>)[\s\S])*)<\/answer>\s*$/;
 const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
 
 /** Holds the questions of the open conversation, and gets an answer to the last one. */
@@ -222,13 +223,12 @@ export function parseChatList(questions: ChatQuestion[]): ParsedEntry[] {
   });
 }
 
-/**
- * A tool's result and the choice between the model's options have tags. What the user has written is shown as it is: it
- * may be a prompt with the same tags.
- */
+/** What the user has written is shown as it is: it may be a prompt with tags like those of a stored choice. */
 function partsOfQuestion(text: string): ChatPart[] {
-  if (TAGGED_REPLY.test(text)) return partsOfWholeText(text);
-  return [{ type: 'text', name: '', params: {}, content: text, partial: false }];
+  const [, before = '', content = ''] = STORED_CHOICE.exec(text) ?? [];
+  const isChoice = content !== '' && (before.trim() === '' || isToolResult(before));
+  const written: ChatPart = { type: 'text', name: '', params: {}, content: isChoice ? before : text, partial: false };
+  return isChoice ? [written, { type: 'tool_use', name: 'answer', params: { content }, partial: false }] : [written];
 }
 
 /** The time from the question to its first thinking step. */
