@@ -29,12 +29,16 @@ let lastPhone = 13_700_000_000;
 
 async function signedInChat() {
   const { users, cloudApi, log } = testHost({ cloud: cloud.origin });
-  const phone = String(++lastPhone);
-  await users.getVerifyCode({ phone });
-  await users.verifyCode({ phone, code: await cloud.codeFor(phone) });
+  const signIn = async () => {
+    const phone = String(++lastPhone);
+    await users.getVerifyCode({ phone });
+    await users.verifyCode({ phone, code: await cloud.codeFor(phone) });
+  };
+  await signIn();
   const models = { refreshModelList: () => cloudApi.get<{ model: string }[]>('/api/v1/model/list') };
   const currentToken = () => users.getCurrentUserToken();
-  const engine = new ChatEngine({ cloudApi, models, accountOrigin: cloud.origin, currentToken, log });
+  const currentPhone = () => users.getCurrentUser().data?.userInfo?.phone ?? null;
+  const engine = new ChatEngine({ cloudApi, models, accountOrigin: cloud.origin, currentToken, currentPhone, log });
   const api = new ConversationApi(cloudApi, engine);
 
   /** Adds a question, and opens a conversation for it unless one is named. */
@@ -51,7 +55,7 @@ async function signedInChat() {
   }
   const load = (conversationId: number) => api.getChatList({ page: 1, pageSize: 10, conversationId });
   const stored = async (conversationId: number) => (await load(conversationId)).data?.items ?? [];
-  return { engine, add, load, stored, log };
+  return { engine, add, load, stored, log, cloudApi, users, signIn };
 }
 
 async function updatesOf(updates: AsyncIterable<ChatUpdate>): Promise<{ content?: string; finish: boolean }[]> {
@@ -113,6 +117,25 @@ test('stores an answer later when the cloud fails at its end, and sends it with 
     messages: [{ content: 'One' }, { content: 'First' }, { content: 'Two' }],
   });
   expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['First', 'Second']);
+});
+
+test('keeps an answer for the next sign-in of its user when the session ends first', async () => {
+  const { engine, add, load, cloudApi, users, signIn } = await signedInChat();
+  const { conversationId } = await add('One');
+  const user = users.getCurrentUser().data?.userInfo;
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 401 });
+  model.reply('First');
+  await updatesOf(engine.processAgentAsk());
+  expect(users.getCurrentUserToken()).toBeNull();
+
+  await signIn();
+  await engine.storeAnswers();
+  if (user) users.saveUserInfo(user);
+  await load(conversationId);
+  // Without the answers that the engine adds.
+  const params = { conversationId, page: 1, pageSize: 10 };
+  const listed = await cloudApi.get('/api/v1/conversation/question/list', { params });
+  expect(listed.data).toMatchObject({ items: [{ answer: 'First', status: 1 }] });
 });
 
 test('begins an answer anew after its stream broke, and stores it whole and once', async () => {

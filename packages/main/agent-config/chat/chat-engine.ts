@@ -22,6 +22,8 @@ export interface ChatEngineNeeds {
   models: Pick<GlobalManager, 'refreshModelList'>;
   accountOrigin: string;
   currentToken: () => string | null;
+  /** The phone number of the signed-in user. */
+  currentPhone: () => string | null;
   log: Logger;
 }
 
@@ -38,8 +40,8 @@ export class ChatEngine {
   private openId: number | undefined;
   /** The answers in progress. The user may ask in several conversations at the same time. */
   private readonly running = new Map<AbortController, ChatQuestion>();
-  /** The answers that the cloud has not stored yet, by the ids of their questions. */
-  private readonly unstored = new Map<number, ChatQuestion>();
+  /** The answers that the cloud has not stored yet, by the ids of their questions, and the user who has asked each. */
+  private readonly unstored = new Map<number, { question: ChatQuestion; phone: string | null }>();
   private storeTimer: NodeJS.Timeout | undefined;
   /**
    * The questions with the part of an answer that arrived before the connection was lost. Such a question is asked
@@ -76,21 +78,32 @@ export class ChatEngine {
     this.chatList = [...this.chatList, question];
   }
 
-  /** Stores an answer in the cloud. While the cloud cannot be reached, the answer is kept here and sent again. */
-  async updateChat(question: ChatQuestion): Promise<void> {
+  /** The number of answers in progress. */
+  get runningCount(): number {
+    return this.running.size;
+  }
+
+  /**
+   * Stores an answer in the cloud. While the cloud cannot be reached or the user is signed out, the answer is kept here
+   * and sent again.
+   */
+  async updateChat(question: ChatQuestion, phone = this.needs.currentPhone()): Promise<void> {
     this.chatList = this.chatList.map((each) => (each.itemId === question.itemId ? question : each));
     this.interrupted.delete(question.itemId);
-    this.unstored.set(question.itemId, question);
+    this.unstored.set(question.itemId, { question, phone });
     await this.storeAnswers();
   }
 
   /** Sends the answers that the cloud has not stored yet. */
   async storeAnswers(): Promise<void> {
     clearTimeout(this.storeTimer);
-    for (const [id, question] of this.unstored) {
-      const { code, httpStatus = 0 } = await this.needs.cloudApi.put('/api/v1/conversation/question', question);
-      const mayPass = code === -1 && (httpStatus < 400 || httpStatus >= 500);
-      if (!mayPass && this.unstored.get(id) === question) this.unstored.delete(id);
+    for (const [id, answer] of this.unstored) {
+      // The cloud takes an answer only from the user who has asked.
+      if (answer.phone !== this.needs.currentPhone()) continue;
+      const { code, httpStatus = 0 } = await this.needs.cloudApi.put('/api/v1/conversation/question', answer.question);
+      const isSessionOver = code === 401 || httpStatus === 401;
+      const mayPass = isSessionOver || (code === -1 && (httpStatus < 400 || httpStatus >= 500));
+      if (!mayPass && this.unstored.get(id) === answer) this.unstored.delete(id);
     }
     if (this.unstored.size === 0) return;
     clearTimeout(this.storeTimer);
@@ -99,7 +112,7 @@ export class ChatEngine {
 
   /** Adds the answers that the cloud has not stored yet to the questions that it lists. */
   withUnstoredAnswers(questions: ChatItem[]): ChatItem[] {
-    return questions.map((question) => ({ ...question, ...this.unstored.get(question.itemId) }));
+    return questions.map((question) => ({ ...question, ...this.unstored.get(question.itemId)?.question }));
   }
 
   /** Converts the questions of a conversation into the form that the cloud's "ask" service expects. */
@@ -171,8 +184,9 @@ export class ChatEngine {
     questions: ChatQuestion[],
     signal: AbortSignal,
   ): AsyncGenerator<ChatUpdate> {
-    const { log, accountOrigin, currentToken } = this.needs;
+    const { log, accountOrigin, currentToken, currentPhone } = this.needs;
     const start = Date.now();
+    const phone = currentPhone();
     let holder = new AnswerHolder(question);
     /** The last attempt that broke off after text had arrived. The page shows it until the next attempt has text. */
     let broken: AnswerHolder | undefined;
@@ -199,7 +213,9 @@ export class ChatEngine {
     if (!hasText(holder)) answer.content = EMPTY_ANSWER;
     answer.partial = false;
     log.info(`[对话] 最终回复: ${previewOf(answer.content)}`);
-    await this.updateChat({ ...question, status: 1, answer: answer.content, timeRange: answer.timeRange });
+    const answered = { ...question, status: 1, answer: answer.content, timeRange: answer.timeRange };
+    // A sign-out stops the answer too. The question then stays open, and is asked again at the next sign-in.
+    if (!signal.aborted || phone === currentPhone()) await this.updateChat(answered, phone);
     yield lastUpdate(answer, holder);
   }
 }
