@@ -228,7 +228,7 @@ export class ClassicChat {
     classicChatApi.abortChat();
     const { chatList } = this.store.getState();
     const last = chatList.at(-1);
-    if (running?.parts[0]?.content?.trim()) this.addAnswer(conversationId, running, last);
+    if (running) this.addAnswer(conversationId, running, last);
     if (last?.status === 0) this.store.setState({ chatList: [...chatList.slice(0, -1), { ...last, status: 1 }] });
     this.publish();
   }
@@ -349,11 +349,13 @@ export class ClassicChat {
     }
   }
 
+  /** Adds the answer to its conversation, unless it was stopped before its first word. */
   private addAnswer(
     conversationId: number,
     { parts, searchResultList, outline, itemId }: RunningAnswer,
     { model = '', questionType = QuestionType.text }: Partial<ChatItem> = {},
   ): void {
+    if (!parts[0]?.content?.trim()) return;
     const entry = entryOf({ model, questionType, conversationId, itemId, status: 1 });
     this.addEntry({ ...entry, role: 'assistant', list: withTools(parts), searchResultList, outline });
   }

@@ -194,6 +194,20 @@ test('keeps the part that arrived when the user stops the next attempt before it
   expect(await stored(conversationId)).toMatchObject([{ answer: 'Half of ', status: 1 }]);
 });
 
+test('stores no text for an answer that the user stops before its first word', async () => {
+  const { engine, add, stored } = await signedInChat();
+  const { conversationId } = await add('One');
+  model.reply(['silence'], 'Second');
+  const updates = updatesOf(engine.processAgentAsk());
+  await until('the request', () => model.open === 1);
+  engine.abort();
+  expect(await updates).toEqual([{ content: '', finish: true }]);
+  expect(await stored(conversationId)).toMatchObject([{ answer: '', status: 1 }]);
+  await add('Two', conversationId);
+  await updatesOf(engine.processAgentAsk());
+  expect(model.calls.at(-1)?.body).toMatchObject({ messages: [{ role: 'user', content: 'One\n\nTwo' }] });
+});
+
 test('keeps the longest part when every attempt breaks off', async () => {
   const { engine, add } = await signedInChat();
   await add('Q');

@@ -32,6 +32,7 @@ const STORE_AGAIN_MS = 30_000;
 /** A choice between the model's options as earlier versions stored it, alone or as the result of a tool. */
 const STORED_CHOICE = /^([\s\S]*?)<answer>((?:(?!<\/?answer>)[\s\S])*)<\/answer>\s*$/;
 const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
+const ASKED_AGAIN = 'asked again';
 
 /** Holds the questions of the open conversation, and gets an answer to the last one. */
 export class ChatEngine {
@@ -155,7 +156,7 @@ export class ChatEngine {
     this.needs.log.info(`[对话] 用户发送: ${previewOf(textOf(question))}`);
     const ask = new AbortController();
     // A page that was reloaded asks its open question again.
-    for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort();
+    for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort(ASKED_AGAIN);
     this.running.set(ask, question);
     let received: ChatPart | undefined;
     try {
@@ -210,12 +211,14 @@ export class ChatEngine {
     // The user may have stopped a further attempt before its first word.
     if (broken && !hasText(holder)) holder = broken;
     const { answer } = holder;
-    if (!hasText(holder)) answer.content = EMPTY_ANSWER;
+    // An answer that the user has stopped before its first word stays empty.
+    if (!hasText(holder) && !signal.aborted) answer.content = EMPTY_ANSWER;
     answer.partial = false;
     log.info(`[对话] 最终回复: ${previewOf(answer.content)}`);
     const answered = { ...question, status: 1, answer: answer.content, timeRange: answer.timeRange };
     // A sign-out stops the answer too. The question then stays open, and is asked again at the next sign-in.
-    if (!signal.aborted || phone === currentPhone()) await this.updateChat(answered, phone);
+    const isAskedAgain = signal.reason === ASKED_AGAIN || (signal.aborted && phone !== currentPhone());
+    if (!isAskedAgain) await this.updateChat(answered, phone);
     yield lastUpdate(answer, holder);
   }
 }
