@@ -85,7 +85,7 @@ test('earlier messages are loaded page by page, also after new questions, and ne
   expect(host.got('getChatList').map((params) => Reflect.get(params as object, 'page'))).toEqual([1, 2, 2, 3, 1]);
 });
 
-test('an open question is asked once, and the choice in its answer is sent right afterwards', async () => {
+test('an open question is asked once, and the choice in its answer is sent right afterwards, or again after a failure', async () => {
   const getChatList = () => loaded([item(10, 0)], [entry(10, 'user', 'Q')]);
   const { host, chat, store, texts, answer } = chatWith({ getChatList });
   chat.open(1);
@@ -97,8 +97,14 @@ test('an open question is asked once, and the choice in its answer is sent right
 
   const choice = { ...entry(10, 'assistant', 'Which?'), value: 'This', type: 'plan_mode_respond' };
   void store.getState().handleFeedback(choice);
-  void store.getState().handleFeedback(choice);
   await vi.waitFor(() => expect(host.got('feedbackChat').length).toBe(1));
+  answer('feedbackChat', 'Failed', true, { itemId: -1 });
+  await vi.waitFor(() => expect(store.getState().isTyping).toBe(false));
+  expect([texts(), toasts()]).toEqual([['Q', 'Which?'], ['请求失败']]);
+
+  void store.getState().handleFeedback(choice);
+  void store.getState().handleFeedback(choice);
+  await vi.waitFor(() => expect(host.got('feedbackChat').length).toBe(2));
   answer('feedbackChat', 'Fine', true, { itemId: 11 });
   await vi.waitFor(() => expect(texts()).toEqual(['Q', 'Which?', 'This', 'Fine']));
 });

@@ -323,6 +323,10 @@ export class ClassicChat {
     const { entries } = this;
     try {
       for await (const { res, finish, searchResultList, outline, itemId } of chunks) {
+        if (itemId < 0) {
+          failed();
+          break;
+        }
         const isFirst = running.itemId === 0;
         Object.assign(running, { parts: res, searchResultList, outline, itemId });
         if (isFirst && value !== undefined && entries.has(conversationId)) {
