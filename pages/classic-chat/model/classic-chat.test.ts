@@ -31,6 +31,7 @@ function chatWith(handlers: Handlers, fileKeys: string[] = []) {
     attachedFileKeys: () => fileKeys,
     removeAttachments: vi.fn(),
     recordSentMessage: vi.fn(),
+    currentVisit: () => 'start',
     showNewConversation: vi.fn(),
   };
   const chat = new ClassicChat(surroundings);
@@ -162,7 +163,7 @@ test('a question that failed after its attachments stays in the composer, also w
   const { chat, store, surroundings } = chatWith({ createConversation, addNewChat: () => failure('error') }, ['key']);
   store.getState().editTypedText(() => 'Q');
   await store.getState().sendTypedText(store.getState().saveChat);
-  expect(surroundings.showNewConversation).toHaveBeenCalledWith(7);
+  expect(surroundings.showNewConversation).toHaveBeenCalledWith(7, 'start');
   expect(store.getState()).toMatchObject({ typedText: 'Q', sending: false });
   store.getState().setChatList([item(10, 0)]);
   chat.reset();

@@ -71,7 +71,10 @@ export interface ChatSurroundings {
   /** Removes the sent attachments. Those that the user has added since belong to the next question. */
   removeAttachments(sentKeys: string[]): void;
   recordSentMessage(conversationId?: string): void;
-  showNewConversation(conversationId: number): void;
+  /** Names the visit to the page that is open. Every navigation begins another one. */
+  currentVisit(): string;
+  /** Opens the conversation if the user is still on the page where it was begun. */
+  showNewConversation(conversationId: number, begunAt: string): void;
 }
 
 interface RunningAnswer {
@@ -181,6 +184,7 @@ export class ClassicChat {
 
   private async saveChat(question: string, options: SendOptions = {}): Promise<boolean> {
     const { attachedFileKeys, removeAttachments, recordSentMessage, showNewConversation } = this.surroundings;
+    const begunAt = this.surroundings.currentVisit();
     recordSentMessage();
     const typed = this.newQuestion(question, options);
     const files = attachedFileKeys();
@@ -195,7 +199,7 @@ export class ClassicChat {
       const { code } = await classicChatApi.addNewChat({ ...typed, conversationId }, SILENT);
       sent = code === 0 || failed();
     }
-    showNewConversation(conversationId);
+    showNewConversation(conversationId, begunAt);
     return sent;
   }
 
