@@ -7,8 +7,8 @@ const tool = (name: string, params: object, partial = false) => ({ type: 'tool_u
 test.each([
   ['', []],
   [' plain ', [text('plain', true)]],
-  ['<answer> A </answer>', [text(''), tool('answer', { content: ' A ' })]],
-  ['Why? <thinking>half <b>', [text('Why?'), tool('thinking', { content: 'half <b>' }, true)]],
+  ['<think> A <path> </think>', [text(''), tool('think', { content: ' A <path> ' })]],
+  ['<thinking>half <b>', [text(''), tool('thinking', { content: 'half <b>' }, true)]],
   [
     'Run <execute_command>\n<command> ls </command><requires_approval>true</requires_approval></execute_command>\nthen',
     [text('Run'), tool('execute_command', { command: 'ls', requires_approval: 'true' }), text('then', true)],
@@ -34,9 +34,30 @@ test('shows a tag that is only mentioned', () => {
   expect(partsOfWholeText(prompt)).toEqual([text(prompt, true)]);
   const document = '````markdown\n```xml\n<answer>A</answer>\n```\n````';
   expect(partsOfWholeText(document)).toEqual([text(document, true)]);
-  expect(partsOfWholeText('<answer>A</answer> and <think> too')).toEqual([
+  expect(partsOfWholeText('<search_result>A</search_result> and <read_file><path> too')).toEqual([
     text(''),
-    tool('answer', { content: 'A' }),
-    text('and <think> too', true),
+    tool('search_result', { content: 'A' }),
+    text('and <read_file><path> too', true),
+  ]);
+});
+
+test.each([
+  '<answer>42</answer>',
+  'The plan stands in <thinking>…</thinking>, the result in <answer>…</answer>.',
+  '<thinking>All that was written</thinking>',
+  '<attempt_completion>Done</attempt_completion>',
+  '~~~xml\n<execute_command><command>ls</command></execute_command>\n~~~',
+])('shows the whole answer %j', (answer) => {
+  expect(partsOfWholeText(answer)).toEqual([text(answer, true)]);
+});
+
+test('hides the reasoning before an answer, and finds a call after a sentence that ends with tildes', () => {
+  const answer = '<think>Hm</think>\n<answer>好的~~~</answer>';
+  const call = '<execute_command><command>ls</command></execute_command>';
+  expect(partsOfWholeText(answer + call)).toEqual([
+    text(''),
+    tool('think', { content: 'Hm' }),
+    text('<answer>好的~~~</answer>'),
+    tool('execute_command', { command: 'ls' }),
   ]);
 });

@@ -17,7 +17,6 @@ const TOOLS = [
   'search_result',
   'thinking',
   'think',
-  'answer',
 ];
 
 const PARAMETERS = [
@@ -43,19 +42,32 @@ const PARAMETERS = [
   'result',
 ];
 
+/** The model's reasoning, which comes before its answer. Anywhere else, these tags are a part of the text. */
+const REASONING = new Set(['thinking', 'think']);
 /** The whole inner text of these is their `content`. */
-const CONTENT_TOOLS = new Set(['search_result', 'thinking', 'think', 'answer']);
-/** These show their text even before their closing tag has come. */
-const OPEN_CONTENT_TOOLS = new Set(['search_result', 'thinking', 'think']);
+const CONTENT_TOOLS = new Set(['search_result', ...REASONING]);
+/** The pages have no view for these. */
+const HIDDEN_TOOLS = new Set([
+  'read_file',
+  'search_files',
+  'list_files',
+  'list_code_definition_names',
+  'access_mcp_resource',
+  ...REASONING,
+]);
 
+/** Tildes begin a block of code only at the start of a line. Elsewhere they end a friendly sentence. */
+const TILDE_FENCE = '~{3,}(?<=(?:^|\\n)[ \\t>]*~+)';
 /**
  * A tool's opening tag, or code, in which a tag is only an example. A block of code ends with as many backticks as it
  * begins with: a longer fence encloses a document that has blocks of its own.
  */
 const CODE_OR_TOOL = new RegExp(
-  `(?<fence>\`{3,})[\\s\\S]*?(?:\\k<fence>|$)|\`[^\`\\n]+\`|<(?<tool>${TOOLS.join('|')})>`,
+  `(?<fence>\`{3,}|${TILDE_FENCE})[\\s\\S]*?(?:\\k<fence>|$)|\`[^\`\\n]+\`|<(?<tool>${TOOLS.join('|')})>`,
   'g',
 );
+
+const TOOL_RESULT = new RegExp(`^\\s*\\[(?:${TOOLS.join('|')})\\b[\\s\\S]*?\\] Result:`);
 
 /** The end of a growing text that may become a tag. */
 const UNFINISHED_TAG = /<\/?([a-z_]*)$/;
@@ -71,10 +83,23 @@ export function parseToolTags(text: string): ChatPart[] {
   return split(isTag ? text.slice(0, text.length - unfinished.length) : text).parts;
 }
 
-/** The same for a text that is complete: a call without its end is a text that mentions the tag. */
+/**
+ * The same for a text that is complete: a call without its end is a text that mentions the tag. A text of which nothing
+ * would be shown is one part.
+ */
 export function partsOfWholeText(text: string): ChatPart[] {
   const { parts, unclosedFrom } = split(text);
-  return unclosedFrom < 0 ? parts : [...parts.slice(0, -2), textPart(text.slice(unclosedFrom), true)];
+  const whole = unclosedFrom < 0 ? parts : [...parts.slice(0, -2), textPart(text.slice(unclosedFrom), true)];
+  return text.trim() !== '' && whole.every(showsNothing) ? [textPart(text, true)] : whole;
+}
+
+/** Whether a question is the result of a tool, such as "[execute_command for 'ls'] Result:" with the output. */
+export function isToolResult(question: string): boolean {
+  return TOOL_RESULT.test(question);
+}
+
+function showsNothing({ type, name, params, content }: ChatPart): boolean {
+  return type === 'text' ? !content : HIDDEN_TOOLS.has(name) || Object.keys(params).length === 0;
 }
 
 /** `unclosedFrom` is where the text before a call without an end begins; -1 when there is none. */
@@ -82,7 +107,7 @@ function split(text: string): { parts: ChatPart[]; unclosedFrom: number } {
   const parts: ChatPart[] = [];
   let position = 0;
   while (position < text.length) {
-    const start = findTool(text, position);
+    const start = findTool(text, position, parts.every(isBeforeAnswer));
     parts.push(textPart(text.slice(position, start?.index), !start));
     if (!start) break;
     const call = readToolCall(text, start.name, start.end);
@@ -97,12 +122,21 @@ function textPart(content: string, partial: boolean): ChatPart {
   return { type: 'text', name: '', params: {}, content: content.trim(), partial };
 }
 
-function findTool(text: string, from: number): { name: string; index: number; end: number } | null {
+const isBeforeAnswer = ({ name, content }: ChatPart) => REASONING.has(name) || content === '';
+
+/** @param beforeAnswer Whether there is no text before `from`, so that the model's reasoning may follow. */
+function findTool(
+  text: string,
+  from: number,
+  beforeAnswer: boolean,
+): { name: string; index: number; end: number } | null {
   CODE_OR_TOOL.lastIndex = from;
   for (let match = CODE_OR_TOOL.exec(text); match; match = CODE_OR_TOOL.exec(text)) {
     const name = match.groups?.tool;
     const end = CODE_OR_TOOL.lastIndex;
-    if (name && !isMentioned(text, name, end)) return { name, index: match.index, end };
+    if (!name || isMentioned(text, name, end)) continue;
+    if (REASONING.has(name) && !(beforeAnswer && text.slice(from, match.index).trim() === '')) continue;
+    return { name, index: match.index, end };
   }
   return null;
 }
@@ -117,16 +151,18 @@ function readToolCall(text: string, name: string, start: number): { part: ChatPa
   const params: Record<string, string> = {};
   const part: ChatPart = { type: 'tool_use', name, params, partial: true };
   const closingTag = `</${name}>`;
+  if (CONTENT_TOOLS.has(name)) {
+    const end = text.indexOf(closingTag, start);
+    params.content = text.slice(start, end < 0 ? undefined : end);
+    return end < 0 ? { part, end: text.length } : { part: { ...part, partial: false }, end: end + closingTag.length };
+  }
   const writesFile = name === 'write_to_file';
   const nextTag = new RegExp(`<(${PARAMETERS.join('|')})>|${writesFile ? '</content>|' : ''}${closingTag}`, 'g');
   nextTag.lastIndex = start;
 
   for (let tag = nextTag.exec(text); tag; tag = nextTag.exec(text)) {
     const [written, parameter] = tag;
-    if (written === closingTag) {
-      if (CONTENT_TOOLS.has(name)) params.content = text.slice(start, text.indexOf(closingTag, start));
-      return { part: { ...part, partial: false }, end: nextTag.lastIndex };
-    }
+    if (written === closingTag) return { part: { ...part, partial: false }, end: nextTag.lastIndex };
     if (parameter) {
       const valueStart = nextTag.lastIndex;
       const valueEnd = text.indexOf(`</${parameter}>`, valueStart);
@@ -139,6 +175,5 @@ function readToolCall(text: string, name: string, start: number): { part: ChatPa
       if (contentStart <= tag.index) params.content = text.slice(contentStart, tag.index).trim();
     }
   }
-  if (OPEN_CONTENT_TOOLS.has(name)) params.content = text.slice(start);
   return { part, end: text.length };
 }

@@ -90,6 +90,7 @@ export interface ChatUpdate {
 /** An update with the labels by which the page knows it. */
 export interface ChatAnswerChunk extends ChatUpdate {
   conversationId: number;
+  /** Negative when the user's choice could not be sent as a question. */
   itemId: number;
   questionType: number;
   /** Set only for "askQuestion". */

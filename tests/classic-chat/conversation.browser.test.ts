@@ -105,6 +105,58 @@ it('keeps the answers of two conversations apart and the text for the next quest
   await chat.says('From the first');
 });
 
+it('stays in the conversation that the user has opened while another one was created or deleted', async () => {
+  const { page, cloud, chat, model } = await userInChat();
+  model.reply('Answer one', 'Answer two', 'Next answer');
+  await chat.ask('One');
+  await chat.says('Answer one');
+  const slowly = async (path: string, act: () => Promise<void>) => {
+    await cloud.control('POST', 'fault', { path, method: 'POST', delayMs: 3000 });
+    await act();
+    await chat.conversation('One').click();
+    await chat.says('Answer one');
+  };
+
+  await page.getByRole('button', { name: '新对话' }).first().click();
+  await slowly('/api/v1/conversation/question', async () => {
+    await chat.field.fill('Two');
+    await chat.field.press('Enter');
+  });
+  await chat.field.fill('Next');
+  await chat.conversation('Two').waitFor();
+  await chat.field.press('Enter');
+  await chat.says('Answer two');
+  expect(await chat.log.innerText()).toContain('Answer one');
+  await chat.conversation('Two').click();
+  await chat.says('Next answer');
+
+  await slowly('/api/v1/conversation/delete', async () => {
+    await chat.beginDeleting('Two');
+    await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
+  });
+  await chat.conversation('Two').waitFor({ state: 'detached' });
+  await chat.says('Answer one');
+});
+
+it('goes on with an answer when the window is closed, and stores it at the latest when the program ends', async () => {
+  const { start, program, cloud, page, chat, model } = await userInChat();
+  const rest = gate();
+  model.reply([{ text: 'Half ' }, rest, { text: 'and half' }]);
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 502 });
+  await chat.ask('First?');
+  await chat.says('Half');
+  const conversationId = Number(/chat\/(\d+)/.exec(page.url())?.[1]);
+  await program.send('window:close');
+  rest.open();
+  await program.hears('askQuestion', ({ finish }) => finish);
+
+  await program.send('window:close').catch(() => {});
+  expect(await program.host.ended).toBe(0);
+  const next = await start({ cloud });
+  const { data } = await next.program.request('getChatList', { page: 1, pageSize: 10, conversationId });
+  expect(data?.items).toMatchObject([{ answer: 'Half and half', status: 1 }]);
+});
+
 it('shows an answer complete and only once after its stream broke, and explains a refusal', async () => {
   const { program, cloud, chat, model } = await userInChat();
   model.reply([{ text: 'One ' }, 'cut'], [{ text: 'One ' }, { text: 'answer' }]);

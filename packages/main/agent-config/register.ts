@@ -54,7 +54,8 @@ export interface AgentConfigServices {
 }
 
 export function registerAgentConfig(core: CoreServices): AgentConfigServices {
-  const { shell, mainWindow, actions, ready, recovery, pages, settings, temporaryFiles, log } = core;
+  const { shell, mainWindow, actions, ready, recovery, cleanup, closePolicy, pages } = core;
+  const { settings, temporaryFiles, log } = core;
   const {
     origins,
     cloudApi,
@@ -89,8 +90,11 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
     models: globalManager,
     accountOrigin: origins.account,
     currentToken: getCurrentUserToken,
+    currentPhone: () => userManager.getCurrentUser().data?.userInfo?.phone ?? null,
     log,
   });
+  cleanup.addServiceStop('chat.storeAnswers', () => chat.storeAnswers());
+  closePolicy.addActivitySource(() => ({ runningCount: chat.runningCount, pendingCount: 0 }));
   const chatServices: ChatServices = {
     conversationHub: new ConversationHub({ cloudApi, pages, recovery, log }),
     conversation: new ConversationApi(cloudApi, chat),

@@ -21,7 +21,7 @@ export function AnswerActionBar({ entry }: { entry: ParsedEntry }) {
   const showSources = useShowSources();
   const [vote, setVote] = useState<Vote | null>(null);
   const { list, itemId, searchResultList, outline } = entry;
-  const text = list.findLast(({ type }) => type === 'text')?.content ?? '';
+  const text = list.findLast(({ type, content }) => type === 'text' && content)?.content ?? '';
 
   const cast = (upOrDown: Vote) => {
     setVote(upOrDown);

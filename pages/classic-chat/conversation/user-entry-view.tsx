@@ -1,5 +1,6 @@
 import { type ChatPart, type ParsedEntry, QuestionType } from '@velmor/shared/actions/cloud-chat';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { isToolResult } from '@velmor/shared/tool-tags';
 import { useEffect, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { AttachmentFileCard } from '../attachments/attachment-file-card.tsx';
@@ -38,12 +39,14 @@ export function UserEntryView({ entry }: { entry: ParsedEntry }) {
   );
 }
 
-function UserPart({ part: { type, content } }: { part: ChatPart }) {
-  if (type !== 'text' || !content) return null;
-  if (content.includes(RESULT_MARK)) return <ToolResult text={content} />;
+function UserPart({ part: { content, params } }: { part: ChatPart }) {
+  // A choice is shown like the one that the user has just made, whose question has no tags.
+  const text = content || params.content;
+  if (!text) return null;
+  if (isToolResult(text)) return <ToolResult text={text} />;
   return (
     <p className="max-w-[85%] select-text whitespace-pre-wrap rounded-12 bg-bubble px-3.5 py-2 text-[15px]/6 wrap-anywhere">
-      {content}
+      {text}
     </p>
   );
 }

@@ -3,6 +3,7 @@ import { Ellipsis, Pencil, Trash2 } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { Link, useMatch, useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
@@ -31,6 +32,8 @@ export function ConversationItem({ item, clickCallback, onRename, onDelete }: Co
   const navigate = useNavigate();
   const confirm = useConfirm();
   const isOpen = Number(useMatch('/chat/:id')?.params.id ?? 0) === conversationId;
+  /** For a deletion: the user may have opened another conversation before it ends. */
+  const isStillOpen = useStableCallback(() => isOpen);
   const [renaming, setRenaming] = useState(false);
   const [menuOpen, setMenuOpen] = useState(false);
   const path = `/chat/${conversationId}`;
@@ -58,7 +61,7 @@ export function ConversationItem({ item, clickCallback, onRename, onDelete }: Co
       return failed(msg);
     }
     onDelete();
-    if (isOpen) await navigate('/');
+    if (isStillOpen()) await navigate('/');
     return true;
   };
 

@@ -31,6 +31,7 @@ function chatWith(handlers: Handlers, fileKeys: string[] = []) {
     attachedFileKeys: () => fileKeys,
     removeAttachments: vi.fn(),
     recordSentMessage: vi.fn(),
+    currentVisit: () => 'start',
     showNewConversation: vi.fn(),
   };
   const chat = new ClassicChat(surroundings);
@@ -85,7 +86,7 @@ test('earlier messages are loaded page by page, also after new questions, and ne
   expect(host.got('getChatList').map((params) => Reflect.get(params as object, 'page'))).toEqual([1, 2, 2, 3, 1]);
 });
 
-test('an open question is asked once, and the choice in its answer is sent right afterwards', async () => {
+test('an open question is asked once, and the choice in its answer is sent right afterwards, or again after a failure', async () => {
   const getChatList = () => loaded([item(10, 0)], [entry(10, 'user', 'Q')]);
   const { host, chat, store, texts, answer } = chatWith({ getChatList });
   chat.open(1);
@@ -97,8 +98,14 @@ test('an open question is asked once, and the choice in its answer is sent right
 
   const choice = { ...entry(10, 'assistant', 'Which?'), value: 'This', type: 'plan_mode_respond' };
   void store.getState().handleFeedback(choice);
-  void store.getState().handleFeedback(choice);
   await vi.waitFor(() => expect(host.got('feedbackChat').length).toBe(1));
+  answer('feedbackChat', 'Failed', true, { itemId: -1 });
+  await vi.waitFor(() => expect(store.getState().isTyping).toBe(false));
+  expect([texts(), toasts()]).toEqual([['Q', 'Which?'], ['请求失败']]);
+
+  void store.getState().handleFeedback(choice);
+  void store.getState().handleFeedback(choice);
+  await vi.waitFor(() => expect(host.got('feedbackChat').length).toBe(2));
   answer('feedbackChat', 'Fine', true, { itemId: 11 });
   await vi.waitFor(() => expect(texts()).toEqual(['Q', 'Which?', 'This', 'Fine']));
 });
@@ -156,7 +163,7 @@ test('a question that failed after its attachments stays in the composer, also w
   const { chat, store, surroundings } = chatWith({ createConversation, addNewChat: () => failure('error') }, ['key']);
   store.getState().editTypedText(() => 'Q');
   await store.getState().sendTypedText(store.getState().saveChat);
-  expect(surroundings.showNewConversation).toHaveBeenCalledWith(7);
+  expect(surroundings.showNewConversation).toHaveBeenCalledWith(7, 'start');
   expect(store.getState()).toMatchObject({ typedText: 'Q', sending: false });
   store.getState().setChatList([item(10, 0)]);
   chat.reset();

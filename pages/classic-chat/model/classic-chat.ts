@@ -71,7 +71,10 @@ export interface ChatSurroundings {
   /** Removes the sent attachments. Those that the user has added since belong to the next question. */
   removeAttachments(sentKeys: string[]): void;
   recordSentMessage(conversationId?: string): void;
-  showNewConversation(conversationId: number): void;
+  /** Names the visit to the page that is open. Every navigation begins another one. */
+  currentVisit(): string;
+  /** Opens the conversation if the user is still on the page where it was begun. */
+  showNewConversation(conversationId: number, begunAt: string): void;
 }
 
 interface RunningAnswer {
@@ -181,6 +184,7 @@ export class ClassicChat {
 
   private async saveChat(question: string, options: SendOptions = {}): Promise<boolean> {
     const { attachedFileKeys, removeAttachments, recordSentMessage, showNewConversation } = this.surroundings;
+    const begunAt = this.surroundings.currentVisit();
     recordSentMessage();
     const typed = this.newQuestion(question, options);
     const files = attachedFileKeys();
@@ -195,7 +199,7 @@ export class ClassicChat {
       const { code } = await classicChatApi.addNewChat({ ...typed, conversationId }, SILENT);
       sent = code === 0 || failed();
     }
-    showNewConversation(conversationId);
+    showNewConversation(conversationId, begunAt);
     return sent;
   }
 
@@ -228,7 +232,7 @@ export class ClassicChat {
     classicChatApi.abortChat();
     const { chatList } = this.store.getState();
     const last = chatList.at(-1);
-    if (running?.parts[0]?.content?.trim()) this.addAnswer(conversationId, running, last);
+    if (running) this.addAnswer(conversationId, running, last);
     if (last?.status === 0) this.store.setState({ chatList: [...chatList.slice(0, -1), { ...last, status: 1 }] });
     this.publish();
   }
@@ -323,6 +327,10 @@ export class ClassicChat {
     const { entries } = this;
     try {
       for await (const { res, finish, searchResultList, outline, itemId } of chunks) {
+        if (itemId < 0) {
+          failed();
+          break;
+        }
         const isFirst = running.itemId === 0;
         Object.assign(running, { parts: res, searchResultList, outline, itemId });
         if (isFirst && value !== undefined && entries.has(conversationId)) {
@@ -349,11 +357,13 @@ export class ClassicChat {
     }
   }
 
+  /** Adds the answer to its conversation, unless it was stopped before its first word. */
   private addAnswer(
     conversationId: number,
     { parts, searchResultList, outline, itemId }: RunningAnswer,
     { model = '', questionType = QuestionType.text }: Partial<ChatItem> = {},
   ): void {
+    if (!parts[0]?.content?.trim()) return;
     const entry = entryOf({ model, questionType, conversationId, itemId, status: 1 });
     this.addEntry({ ...entry, role: 'assistant', list: withTools(parts), searchResultList, outline });
   }

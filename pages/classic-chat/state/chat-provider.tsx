@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useEffect, useState } from 'react';
-import { useMatch, useNavigate } from 'react-router';
+import { useLocation, useMatch, useNavigate } from 'react-router';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
@@ -22,6 +22,7 @@ export function ChatProvider({ children }: { children: ReactNode }) {
   const { updateConversation } = useConversation();
   const analytics = useAnalyticsEvents();
   const navigate = useNavigate();
+  const { key: visit } = useLocation();
   const conversationId = Number(useMatch('/chat/:id')?.params.id) || 0;
 
   const surroundings = {
@@ -31,9 +32,10 @@ export function ChatProvider({ children }: { children: ReactNode }) {
       setFileList(fileList.filter(({ fileKey }) => !sentKeys.includes(fileKey))),
     ),
     recordSentMessage: useStableCallback((chatId?: string) => analytics.chat.sendMessage('text', chatId)),
-    showNewConversation: useStableCallback(async (id: number) => {
+    currentVisit: useStableCallback(() => visit),
+    showNewConversation: useStableCallback(async (id: number, begunAt: string) => {
       // First, because the list scrolls to a new conversation only when that is the open one.
-      await navigate(`/chat/${id}`, { flushSync: true });
+      if (begunAt === visit) await navigate(`/chat/${id}`, { flushSync: true });
       await updateConversation({});
     }),
   };

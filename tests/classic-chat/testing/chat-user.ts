@@ -59,11 +59,15 @@ export class ChatView {
   }
 
   async delete(title: string): Promise<void> {
+    await this.beginDeleting(title);
+    await this.conversation(title).waitFor({ state: 'detached' });
+  }
+
+  async beginDeleting(title: string): Promise<void> {
     const conversation = this.conversation(title);
     await conversation.hover();
     await conversation.locator('..').getByRole('button', { name: '操作' }).click();
     await this.page.getByText('删除', { exact: true }).click();
     await this.page.getByRole('dialog').getByRole('button').last().click();
-    await conversation.waitFor({ state: 'detached' });
   }
 }

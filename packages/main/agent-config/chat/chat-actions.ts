@@ -62,7 +62,7 @@ export function registerChatActions(actions: ActionDispatcher, needs: ChatAction
     const { questionType = 0, model = '' } = chat.chatList.at(-1) ?? {};
     const question = { question: value, answer: '', questionType: 0, conversationType: 0, search: 0, status: 0 };
     const { data } = await conversation.addNewChat({ ...question, conversationId, model });
-    // No question has a negative id, so the engine answers with an error and the page stops waiting.
+    // No question has a negative id, so the engine answers with an error and the page knows that nothing was sent.
     const itemId = data?.itemId ?? -timestamp;
     await answer('feedbackChat', { questionType, conversationId, itemId, timestamp }, event);
   });

@@ -29,12 +29,16 @@ let lastPhone = 13_700_000_000;
 
 async function signedInChat() {
   const { users, cloudApi, log } = testHost({ cloud: cloud.origin });
-  const phone = String(++lastPhone);
-  await users.getVerifyCode({ phone });
-  await users.verifyCode({ phone, code: await cloud.codeFor(phone) });
+  const signIn = async () => {
+    const phone = String(++lastPhone);
+    await users.getVerifyCode({ phone });
+    await users.verifyCode({ phone, code: await cloud.codeFor(phone) });
+  };
+  await signIn();
   const models = { refreshModelList: () => cloudApi.get<{ model: string }[]>('/api/v1/model/list') };
   const currentToken = () => users.getCurrentUserToken();
-  const engine = new ChatEngine({ cloudApi, models, accountOrigin: cloud.origin, currentToken, log });
+  const currentPhone = () => users.getCurrentUser().data?.userInfo?.phone ?? null;
+  const engine = new ChatEngine({ cloudApi, models, accountOrigin: cloud.origin, currentToken, currentPhone, log });
   const api = new ConversationApi(cloudApi, engine);
 
   /** Adds a question, and opens a conversation for it unless one is named. */
@@ -51,7 +55,7 @@ async function signedInChat() {
   }
   const load = (conversationId: number) => api.getChatList({ page: 1, pageSize: 10, conversationId });
   const stored = async (conversationId: number) => (await load(conversationId)).data?.items ?? [];
-  return { engine, add, load, stored, log };
+  return { engine, add, load, stored, log, cloudApi, users, signIn };
 }
 
 async function updatesOf(updates: AsyncIterable<ChatUpdate>): Promise<{ content?: string; finish: boolean }[]> {
@@ -115,6 +119,25 @@ test('stores an answer later when the cloud fails at its end, and sends it with 
   expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['First', 'Second']);
 });
 
+test('keeps an answer for the next sign-in of its user when the session ends first', async () => {
+  const { engine, add, load, cloudApi, users, signIn } = await signedInChat();
+  const { conversationId } = await add('One');
+  const user = users.getCurrentUser().data?.userInfo;
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 401 });
+  model.reply('First');
+  await updatesOf(engine.processAgentAsk());
+  expect(users.getCurrentUserToken()).toBeNull();
+
+  await signIn();
+  await engine.storeAnswers();
+  if (user) users.saveUserInfo(user);
+  await load(conversationId);
+  // Without the answers that the engine adds.
+  const params = { conversationId, page: 1, pageSize: 10 };
+  const listed = await cloudApi.get('/api/v1/conversation/question/list', { params });
+  expect(listed.data).toMatchObject({ items: [{ answer: 'First', status: 1 }] });
+});
+
 test('begins an answer anew after its stream broke, and stores it whole and once', async () => {
   const { engine, add, stored, log } = await signedInChat();
   const { conversationId } = await add('Q');
@@ -169,6 +192,20 @@ test('keeps the part that arrived when the user stops the next attempt before it
   }
   expect(last).toMatchObject({ res: [{ content: 'Half of ' }], finish: true });
   expect(await stored(conversationId)).toMatchObject([{ answer: 'Half of ', status: 1 }]);
+});
+
+test('stores no text for an answer that the user stops before its first word', async () => {
+  const { engine, add, stored } = await signedInChat();
+  const { conversationId } = await add('One');
+  model.reply(['silence'], 'Second');
+  const updates = updatesOf(engine.processAgentAsk());
+  await until('the request', () => model.open === 1);
+  engine.abort();
+  expect(await updates).toEqual([{ content: '', finish: true }]);
+  expect(await stored(conversationId)).toMatchObject([{ answer: '', status: 1 }]);
+  await add('Two', conversationId);
+  await updatesOf(engine.processAgentAsk());
+  expect(model.calls.at(-1)?.body).toMatchObject({ messages: [{ role: 'user', content: 'One\n\nTwo' }] });
 });
 
 test('keeps the longest part when every attempt breaks off', async () => {

@@ -5,7 +5,7 @@ import {
   type ParsedEntry,
   QuestionType,
 } from '@velmor/shared/actions/cloud-chat';
-import { partsOfWholeText } from '@velmor/shared/tool-tags';
+import { isToolResult, partsOfWholeText } from '@velmor/shared/tool-tags';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
@@ -22,13 +22,17 @@ export interface ChatEngineNeeds {
   models: Pick<GlobalManager, 'refreshModelList'>;
   accountOrigin: string;
   currentToken: () => string | null;
+  /** The phone number of the signed-in user. */
+  currentPhone: () => string | null;
   log: Logger;
 }
 
 const PREVIEW_LENGTH = 20;
 const STORE_AGAIN_MS = 30_000;
-const TAGGED_REPLY = /\] Result:|^\s*<answer>[\s\S]*<\/answer>\s*$/;
+/** A choice between the model's options as earlier versions stored it, alone or as the result of a tool. */
+const STORED_CHOICE = /^([\s\S]*?)<answer>((?:(?!<\/?answer>)[\s\S])*)<\/answer>\s*$/;
 const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
+const ASKED_AGAIN = 'asked again';
 
 /** Holds the questions of the open conversation, and gets an answer to the last one. */
 export class ChatEngine {
@@ -37,8 +41,8 @@ export class ChatEngine {
   private openId: number | undefined;
   /** The answers in progress. The user may ask in several conversations at the same time. */
   private readonly running = new Map<AbortController, ChatQuestion>();
-  /** The answers that the cloud has not stored yet, by the ids of their questions. */
-  private readonly unstored = new Map<number, ChatQuestion>();
+  /** The answers that the cloud has not stored yet, by the ids of their questions, and the user who has asked each. */
+  private readonly unstored = new Map<number, { question: ChatQuestion; phone: string | null }>();
   private storeTimer: NodeJS.Timeout | undefined;
   /**
    * The questions with the part of an answer that arrived before the connection was lost. Such a question is asked
@@ -75,21 +79,32 @@ export class ChatEngine {
     this.chatList = [...this.chatList, question];
   }
 
-  /** Stores an answer in the cloud. While the cloud cannot be reached, the answer is kept here and sent again. */
-  async updateChat(question: ChatQuestion): Promise<void> {
+  /** The number of answers in progress. */
+  get runningCount(): number {
+    return this.running.size;
+  }
+
+  /**
+   * Stores an answer in the cloud. While the cloud cannot be reached or the user is signed out, the answer is kept here
+   * and sent again.
+   */
+  async updateChat(question: ChatQuestion, phone = this.needs.currentPhone()): Promise<void> {
     this.chatList = this.chatList.map((each) => (each.itemId === question.itemId ? question : each));
     this.interrupted.delete(question.itemId);
-    this.unstored.set(question.itemId, question);
+    this.unstored.set(question.itemId, { question, phone });
     await this.storeAnswers();
   }
 
   /** Sends the answers that the cloud has not stored yet. */
   async storeAnswers(): Promise<void> {
     clearTimeout(this.storeTimer);
-    for (const [id, question] of this.unstored) {
-      const { code, httpStatus = 0 } = await this.needs.cloudApi.put('/api/v1/conversation/question', question);
-      const mayPass = code === -1 && (httpStatus < 400 || httpStatus >= 500);
-      if (!mayPass && this.unstored.get(id) === question) this.unstored.delete(id);
+    for (const [id, answer] of this.unstored) {
+      // The cloud takes an answer only from the user who has asked.
+      if (answer.phone !== this.needs.currentPhone()) continue;
+      const { code, httpStatus = 0 } = await this.needs.cloudApi.put('/api/v1/conversation/question', answer.question);
+      const isSessionOver = code === 401 || httpStatus === 401;
+      const mayPass = isSessionOver || (code === -1 && (httpStatus < 400 || httpStatus >= 500));
+      if (!mayPass && this.unstored.get(id) === answer) this.unstored.delete(id);
     }
     if (this.unstored.size === 0) return;
     clearTimeout(this.storeTimer);
@@ -98,7 +113,7 @@ export class ChatEngine {
 
   /** Adds the answers that the cloud has not stored yet to the questions that it lists. */
   withUnstoredAnswers(questions: ChatItem[]): ChatItem[] {
-    return questions.map((question) => ({ ...question, ...this.unstored.get(question.itemId) }));
+    return questions.map((question) => ({ ...question, ...this.unstored.get(question.itemId)?.question }));
   }
 
   /** Converts the questions of a conversation into the form that the cloud's "ask" service expects. */
@@ -141,7 +156,7 @@ export class ChatEngine {
     this.needs.log.info(`[对话] 用户发送: ${previewOf(textOf(question))}`);
     const ask = new AbortController();
     // A page that was reloaded asks its open question again.
-    for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort();
+    for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort(ASKED_AGAIN);
     this.running.set(ask, question);
     let received: ChatPart | undefined;
     try {
@@ -170,8 +185,9 @@ export class ChatEngine {
     questions: ChatQuestion[],
     signal: AbortSignal,
   ): AsyncGenerator<ChatUpdate> {
-    const { log, accountOrigin, currentToken } = this.needs;
+    const { log, accountOrigin, currentToken, currentPhone } = this.needs;
     const start = Date.now();
+    const phone = currentPhone();
     let holder = new AnswerHolder(question);
     /** The last attempt that broke off after text had arrived. The page shows it until the next attempt has text. */
     let broken: AnswerHolder | undefined;
@@ -195,10 +211,14 @@ export class ChatEngine {
     // The user may have stopped a further attempt before its first word.
     if (broken && !hasText(holder)) holder = broken;
     const { answer } = holder;
-    if (!hasText(holder)) answer.content = EMPTY_ANSWER;
+    // An answer that the user has stopped before its first word stays empty.
+    if (!hasText(holder) && !signal.aborted) answer.content = EMPTY_ANSWER;
     answer.partial = false;
     log.info(`[对话] 最终回复: ${previewOf(answer.content)}`);
-    await this.updateChat({ ...question, status: 1, answer: answer.content, timeRange: answer.timeRange });
+    const answered = { ...question, status: 1, answer: answer.content, timeRange: answer.timeRange };
+    // A sign-out stops the answer too. The question then stays open, and is asked again at the next sign-in.
+    const isAskedAgain = signal.reason === ASKED_AGAIN || (signal.aborted && phone !== currentPhone());
+    if (!isAskedAgain) await this.updateChat(answered, phone);
     yield lastUpdate(answer, holder);
   }
 }
@@ -222,13 +242,12 @@ export function parseChatList(questions: ChatQuestion[]): ParsedEntry[] {
   });
 }
 
-/**
- * A tool's result and the choice between the model's options have tags. What the user has written is shown as it is: it
- * may be a prompt with the same tags.
- */
+/** What the user has written is shown as it is: it may be a prompt with tags like those of a stored choice. */
 function partsOfQuestion(text: string): ChatPart[] {
-  if (TAGGED_REPLY.test(text)) return partsOfWholeText(text);
-  return [{ type: 'text', name: '', params: {}, content: text, partial: false }];
+  const [, before = '', content = ''] = STORED_CHOICE.exec(text) ?? [];
+  const isChoice = content !== '' && (before.trim() === '' || isToolResult(before));
+  const written: ChatPart = { type: 'text', name: '', params: {}, content: isChoice ? before : text, partial: false };
+  return isChoice ? [written, { type: 'tool_use', name: 'answer', params: { content }, partial: false }] : [written];
 }
 
 /** The time from the question to its first thinking step. */
