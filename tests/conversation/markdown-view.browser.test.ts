@@ -246,7 +246,7 @@ test('a diagram can be dragged and zoomed, and a wide one is saved whole', async
   const chain = Array.from({ length: 30 }, (_, index) => `Step${index}`).join(' --> ');
   await view.show(fence('mermaid', `flowchart LR\n  ${chain}`));
   const { name, bytes } = await download('.mermaid-download-btn');
-  await view.page.getByRole('alert').getByText('已保存到“下载”文件夹').waitFor();
+  await view.page.getByRole('alert').getByText('正在保存到“下载”文件夹').waitFor();
   const [width = 0, height = 0] = await view.page.evaluate<number[]>(
     '[document.images[0].naturalWidth, document.images[0].naturalHeight]',
   );
