@@ -43,6 +43,8 @@ export interface WindowMessages {
   'window:zoomFactorChanged': ZoomFactors;
   /** The page opens a new task, or a new conversation in the chat mode. */
   'window:newChat': undefined;
+  /** The user has closed the window into the background or minimised it. Its page keeps running. */
+  'window:hidden': undefined;
   'deep-link': DeepLink;
   logAtWeb: { message: string };
 }

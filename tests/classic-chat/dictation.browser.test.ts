@@ -3,6 +3,16 @@ import { until } from '../../shared/testing/until.ts';
 import { userInChat } from './testing/chat-user.ts';
 import { microphone, SPOKEN, tone, watchMicrophones } from './testing/microphone.ts';
 
+/** The next microphone opens when the page calls `openMicrophone`. */
+const HOLD_MICROPHONE = `{
+  const open = navigator.mediaDevices.getUserMedia;
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
+    navigator.mediaDevices.getUserMedia = open;
+    await new Promise((resolve) => (globalThis.openMicrophone = resolve));
+    return open(wanted);
+  };
+}`;
+
 async function userWithMicrophone(sample: (index: number) => number) {
   const user = await userInChat({ environment: microphone(sample) });
   return { ...user, openMicrophones: await watchMicrophones(user.page) };
@@ -15,15 +25,25 @@ it('transcribes speech in the chat and in the work composer, one recording at a 
   await page.getByText(/^4:\d\d · 点击停止$/).waitFor();
   expect(await openMicrophones()).toBe(1);
 
-  await page.getByText('工作模式', { exact: true }).first().click();
-  await page.getByRole('button', { name: '语音输入' }).click();
-  await program.notice('已有录音正在进行');
-  await chat.enter();
   await chat.button('点击停止').click();
   await expect.poll(() => chat.field.inputValue()).toBe(`So: ${SPOKEN}`);
   await page.keyboard.type('!');
   expect(await chat.field.inputValue()).toBe(`So: ${SPOKEN}!`);
   expect(await openMicrophones()).toBe(0);
+
+  // A recording counts from the moment when its microphone is requested.
+  await page.evaluate(HOLD_MICROPHONE);
+  await chat.button('语音输入').click();
+  await page.waitForFunction(`typeof openMicrophone === "function"`);
+  await page.getByText('工作模式', { exact: true }).first().click();
+  await page.getByRole('button', { name: '语音输入' }).click();
+  await program.notice('已有录音正在进行');
+  await page.evaluate('openMicrophone()');
+  await until('the microphone to close', () =>
+    page.evaluate(`tracks.length === 2 && tracks[1].readyState === 'ended'`),
+  );
+  await chat.enter();
+  await chat.button('语音输入').waitFor();
 
   await page.getByText('工作模式', { exact: true }).first().click();
   const editor = page.locator('[contenteditable][role=textbox]');

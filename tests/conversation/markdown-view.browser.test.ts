@@ -159,15 +159,34 @@ test('local files open by code, link and key, pictures are read once, and a dele
   await expect.poll(widths).toEqual([10]);
 });
 
+/** The plain text and the HTML that a selection gives to the clipboard. */
+async function copied(select: string): Promise<string[]> {
+  await view.page.evaluate(select);
+  await view.page.keyboard.press('Control+C');
+  return view.page.evaluate(`navigator.clipboard.read().then(([item]) =>
+    Promise.all(['text/plain', 'text/html'].map((type) => item.getType(type).then((blob) => blob.text()))))`);
+}
+
+test('"[1]" is a badge only in a text with cited pages, and is copied as it was written', async () => {
+  const source = 'See m[1][2]\n\nb\n\nc\n\nd';
+  const refererList = [{ id: 1, url: 'https://a.com', name: 'A', snippet: '', siteName: '' }];
+  const line = () => view.page.textContent('#root p');
+  await view.show(source, { streaming: true });
+  expect(await line()).toBe('See m[1][2]');
+  await view.show(source, { streaming: true, refererList });
+  await expect.poll(line).toBe('See m12');
+
+  await view.show(source, { refererList });
+  const lastNumber = `document.querySelector('.referer-badge:last-child').firstChild`;
+  const select = `getSelection().setBaseAndExtent(document.querySelector('p').firstChild, 0, ${lastNumber}, 1)`;
+  expect((await copied(select))[0]).toBe('See m[1][2]');
+  await view.page.evaluate('new Promise(requestAnimationFrame)');
+  expect(await line()).toBe('See m12');
+});
+
 test('a selection with a formula copies its source once, and a table stays a table', async () => {
   await view.show('其中 $x_1^2$ 为\n\n| 量 | 值 |\n|---|---|\n| 质量 | $m_0$ |\n\n\\[\n\\frac{a}{b}\n\\]');
   const typeset = await view.page.innerHTML('#root');
-  const copied = async (select: string) => {
-    await view.page.evaluate(select);
-    await view.page.keyboard.press('Control+C');
-    return view.page.evaluate<string[]>(`navigator.clipboard.read().then(([item]) =>
-      Promise.all(['text/plain', 'text/html'].map((type) => item.getType(type).then((blob) => blob.text()))))`);
-  };
   const [text, html] = await copied(`getSelection().selectAllChildren(document.querySelector('#root'))`);
   expect(text?.split(/\n+/)).toEqual(['其中 $x_1^2$ 为', '量\t值', '质量\t$m_0$', '$$\\frac{a}{b}$$']);
   expect(html).toMatch(/<td[^>]*>.*\$m_0\$.*<\/td>/s);
@@ -227,7 +246,7 @@ test('a diagram can be dragged and zoomed, and a wide one is saved whole', async
   const chain = Array.from({ length: 30 }, (_, index) => `Step${index}`).join(' --> ');
   await view.show(fence('mermaid', `flowchart LR\n  ${chain}`));
   const { name, bytes } = await download('.mermaid-download-btn');
-  await view.page.getByRole('alert').getByText('已保存到“下载”文件夹').waitFor();
+  await view.page.getByRole('alert').getByText('正在保存到“下载”文件夹').waitFor();
   const [width = 0, height = 0] = await view.page.evaluate<number[]>(
     '[document.images[0].naturalWidth, document.images[0].naturalHeight]',
   );

@@ -5,6 +5,9 @@ import { ComposerView } from './testing/composer-view.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
 const TRANSCRIPTION = '/api/v1/chat/audioToText';
+const CLOSE_INTO_BACKGROUND = `hostBridge
+  .requestToHost({ action: 'app:setCloseBehavior', params: { behavior: 'tray' } })
+  .then(() => hostBridge.sendToHost({ action: 'window:close', params: {} }))`;
 
 it('puts what was dictated into the draft of its session, also after the user has left', async () => {
   const { page, cloud, model, view } = await userWithScriptedModel({ environment: microphone(tone) });
@@ -41,10 +44,6 @@ it('asks before a recording ends with its composer', async () => {
   await view.editor.click();
   await page.keyboard.type('Sum up:');
   await record();
-  // The pages that open over a new task leave its composer alone.
-  await work.sidebar.getByRole('button', { name: '技能', exact: true }).click();
-  await work.sidebar.getByRole('button', { name: '新任务', exact: true }).click();
-  await view.button('点击停止').waitFor();
   await view.editor.press('Enter');
   await page.getByRole('button', { name: '继续录音' }).click();
   expect([await composer.content(), model.calls.length]).toEqual(['Sum up:', 0]);
@@ -67,4 +66,28 @@ it('asks before a recording ends with its composer', async () => {
   await until('the microphone to close', async () => (await openMicrophones()) === 0);
   const requests = await cloud.control<{ path: string }[]>('GET', 'requests');
   expect(requests.filter(({ path }) => path === TRANSCRIPTION)).toEqual([]);
+});
+
+it('ends a recording that the user no longer sees, and keeps what was said', async () => {
+  const { page, view, work } = await userWithScriptedModel({ environment: microphone(tone) });
+  const composer = await ComposerView.of(page);
+  const openMicrophones = await watchMicrophones(page);
+  const newTask = () => work.sidebar.getByRole('button', { name: '新任务', exact: true }).click();
+  const mode = (name: string) => page.getByText(name, { exact: true }).first().click();
+  const ways: [leave: () => Promise<unknown>, comeBack: () => Promise<unknown>][] = [
+    [() => mode('对话模式'), () => mode('工作模式')],
+    [() => work.sidebar.getByRole('button', { name: '技能', exact: true }).click(), newTask],
+    [() => page.keyboard.press('Control+,'), () => page.keyboard.press('Escape')],
+    [() => page.evaluate(CLOSE_INTO_BACKGROUND), async () => {}],
+  ];
+  for (const [index, [leave, comeBack]] of ways.entries()) {
+    await view.button('语音输入').click();
+    // Less sound than this counts as none.
+    await page.getByText(/^4:5[0-8] · 点击停止$/).waitFor();
+    expect(await openMicrophones()).toBe(1);
+    await leave();
+    await until('the microphone to close', async () => (await openMicrophones()) === 0);
+    await comeBack();
+    await expect.poll(() => composer.content()).toBe(SPOKEN.repeat(index + 1));
+  }
 });

@@ -14,6 +14,7 @@ export function LeaveRecordingQuestion() {
           danger: true,
           title: t('composer.recordingTitle'),
           description: t('composer.recordingLeaveConfirm'),
+          details: <span data-recording-question />,
           confirmText: t('composer.stopAndLeave'),
           cancelText: t('composer.keepRecording'),
           async onConfirm() {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
-import { useSignOut } from '../../shell/host/hub-event.ts';
+import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
 import { VoiceRecorder } from './voice-recorder.ts';
 
 const DEFAULT_MAX_DURATION_MS = 300_000;
@@ -23,6 +23,7 @@ export function useVoiceRecorder(options: VoiceRecorderOptions) {
 
   // Whoever was asked before leaving has ended the recording already. In all other cases what was said is kept.
   useEffect(() => () => recorder.stop(), [recorder]);
+  useHubEvent('window:hidden', () => recorder.stop());
   useSignOut(() => recorder.discard());
 
   const start = () => (disabled ? Promise.resolve() : recorder.start());

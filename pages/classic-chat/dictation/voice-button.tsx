@@ -1,10 +1,17 @@
 import { Mic } from 'lucide-react';
-import { type RefObject, useLayoutEffect } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { useVoiceRecorder } from './use-voice-recorder.ts';
 import './voice-button.css';
+
+/**
+ * What can cover a composer: the other dialogs than the question about the recording itself, and the view of an agent
+ * server that is not ready.
+ */
+const COVERS =
+  '[role="dialog"]:not(:has([data-recording-question])), [data-service-status]:not([data-service-status="ready"])';
 
 interface VoiceButtonProps {
   /** The labels. Each composer has its own. */
@@ -19,13 +26,22 @@ interface VoiceButtonProps {
 /** Dictates into a composer. While it records, it shows how much time is left. */
 export function VoiceButton({ texts, disabled = false, recordingRef, onTranscribed }: VoiceButtonProps) {
   const { t } = useTranslation();
-  const { recording, transcribing, elapsedMs, maxDurationMs, toggle } = useVoiceRecorder({ onTranscribed, disabled });
+  const { recording, transcribing, elapsedMs, maxDurationMs, stop, toggle } = useVoiceRecorder({
+    onTranscribed,
+    disabled,
+  });
   useLayoutEffect(() => {
     if (recordingRef) recordingRef.current = recording;
   }, [recordingRef, recording]);
+  const button = useRef<HTMLButtonElement>(null);
+  // No event tells that an element is hidden or covered, but a recording renders this several times a second.
+  useEffect(() => {
+    if (recording && button.current && !isSeen(button.current)) stop();
+  });
   const label = t(recording ? texts.stop : transcribing ? texts.transcribing : texts.start);
   return (
     <button
+      ref={button}
       type="button"
       title={label}
       // While it records, the text inside is its name.
@@ -59,6 +75,13 @@ export function VoiceButton({ texts, disabled = false, recordingRef, onTranscrib
       )}
     </button>
   );
+}
+
+/** A dialog that only dims the button leaves it in sight. */
+function isSeen(button: HTMLElement): boolean {
+  if (!button.checkVisibility({ visibilityProperty: true })) return false;
+  const { x, y, width, height } = button.getBoundingClientRect();
+  return !document.elementFromPoint(x + width / 2, y + height / 2)?.closest(COVERS);
 }
 
 function remainingTime(ms: number): string {

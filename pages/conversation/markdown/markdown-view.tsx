@@ -19,6 +19,7 @@ import { attachDiagramPanZoom } from '../diagrams/diagram-pan-zoom.ts';
 import { renderPendingDiagrams } from '../diagrams/diagram-pass.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
 import { attachCitationTooltip } from './citation-tooltip.ts';
+import { copyAsSource } from './copy-as-source.ts';
 import { finishInsertion } from './gradual-insertion.ts';
 import { handleMarkdownClick, handleMarkdownKey } from './markdown-clicks.ts';
 import { renderMarkdownInto } from './markdown-render.ts';
@@ -45,7 +46,7 @@ interface MarkdownViewProps {
   /** The message and part of the text, for the active search hit. */
   messageId?: string;
   partId?: string;
-  /** The pages that citation badges refer to. */
+  /** The pages that citation badges refer to. Without any there are no badges. */
   refererList?: readonly SearchResult[];
   /** Turns inline code that names an existing file into a link. */
   enableLocalFileLinks?: boolean;
@@ -80,6 +81,7 @@ export const MarkdownView = memo(function MarkdownView({
   const workingDir = useWorkingDir();
   const { language } = useTranslation().i18n;
   const [loadedLibraries, onLibraryLoaded] = useReducer((count: number) => count + 1, 0);
+  const citesPages = refererList.length > 0;
   const content = useMemo<Content>(
     () => ({
       source,
@@ -89,6 +91,7 @@ export const MarkdownView = memo(function MarkdownView({
       enableLocalFileLinks,
       skills,
       blockRemotePictures,
+      citesPages,
       language,
       loadedLibraries,
     }),
@@ -100,6 +103,7 @@ export const MarkdownView = memo(function MarkdownView({
       enableLocalFileLinks,
       skills,
       blockRemotePictures,
+      citesPages,
       language,
       loadedLibraries,
     ],
@@ -203,4 +207,17 @@ function useInteraction(root: Root, workingDir: string, refererList: readonly Se
   useEffect(() => {
     if (root.current && refererList.length > 0) return attachCitationTooltip(root.current, refererList);
   }, [root, refererList]);
+
+  const citesPages = refererList.length > 0;
+  useEffect(() => {
+    if (!citesPages) return;
+    const copy = () => {
+      const badges = root.current?.querySelectorAll('.referer-badge') ?? NONE;
+      // The source of an earlier copy may still stand there.
+      copyAsSource(badges, ({ textContent: text }) => (text.startsWith('[') ? undefined : `[${text}]`));
+    };
+    // Before any handler of a message reads the selection
+    document.addEventListener('copy', copy, { capture: true });
+    return () => document.removeEventListener('copy', copy, { capture: true });
+  }, [root, citesPages]);
 }

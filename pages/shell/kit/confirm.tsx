@@ -11,6 +11,12 @@ import { DialogLayer } from './escape.ts';
  */
 const NO_TIMED_FOCUS = { autoFocusButton: 'none' } as unknown as ModalFuncProps['focusable'];
 
+/**
+ * Most actions end long before this. Others, such as a download or a copy from a slow network drive, take minutes, and
+ * must not keep the user from the rest of the program.
+ */
+const CLOSABLE_AFTER_MS = 10_000;
+
 interface Confirmation {
   title: string;
   /** A line break starts a new paragraph. */
@@ -23,7 +29,10 @@ interface Confirmation {
   danger?: boolean;
   /** The question mainly tells the user something. */
   info?: boolean;
-  /** Resolves to whether it worked. Until then the button spins; after a failure the question stays open. */
+  /**
+   * Resolves to whether it worked. Until then the button spins, and "cancel" is disabled because it would take nothing
+   * back. After a failure the question stays open.
+   */
   onConfirm(): Promise<boolean>;
   onCancel?(): void;
 }
@@ -36,10 +45,23 @@ export function useConfirm(): (confirmation: Confirmation) => void {
   return (confirmation) => {
     const { title, description, details, confirmText = t('common.confirm') } = confirmation;
     const { danger = false, info = false, onConfirm, onCancel, cancelText = t('common.cancel') } = confirmation;
-    const showBusy = (loading: boolean) => dialog.update({ okButtonProps: { danger, loading } });
+    const cancellable = {
+      cancelText,
+      cancelButtonProps: { disabled: false },
+      keyboard: true,
+      onCancel: () => onCancel?.(),
+    };
     const run = async (close: () => void) => {
-      showBusy(true);
-      if (await onConfirm().finally(() => showBusy(false))) close();
+      const running = { okButtonProps: { danger, loading: true }, onCancel: undefined };
+      dialog.update({ ...running, cancelButtonProps: { disabled: true }, keyboard: false });
+      // From now on the button closes the question, and the action goes on.
+      const offerClose = () => dialog.update({ ...cancellable, ...running, cancelText: t('common.close') });
+      const timer = setTimeout(offerClose, CLOSABLE_AFTER_MS);
+      const done = await onConfirm().finally(() => {
+        clearTimeout(timer);
+        dialog.update({ ...cancellable, okButtonProps: { danger } });
+      });
+      if (done) close();
     };
     const dialog = modal.confirm({
       ...OPEN_IN_PLACE,
@@ -61,11 +83,10 @@ export function useConfirm(): (confirmation: Confirmation) => void {
         null,
       okText: confirmText,
       okButtonProps: { danger },
-      cancelText,
+      ...cancellable,
       focusable: NO_TIMED_FOCUS,
       // Given a promise, the kit could only be kept open by a rejection, which would end in the log as an error.
       onOk: (close) => void run(close),
-      onCancel: () => onCancel?.(),
     });
   };
 }

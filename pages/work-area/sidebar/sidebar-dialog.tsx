@@ -135,7 +135,8 @@ function DeleteQuestion({ onDelete, onClose }: { onDelete(): Promise<void>; onCl
       title={t('halden.confirmDeleteSession')}
       message={t('halden.deleteWarning')}
       confirmLabel={t(busy ? 'halden.deleting' : 'common.confirm')}
-      cancelLabel={t('common.cancel')}
+      // The deletion goes on without the question.
+      cancelLabel={t(busy ? 'common.close' : 'common.cancel')}
       onConfirm={() => run(onDelete)}
       onCancel={onClose}
     />

@@ -91,6 +91,12 @@ test("deleting a scheduled run opens it before asking, says why it failed, and n
   await press('确认');
   await screen.findByText('Disk full');
   expect(client.deleteSession.mock.calls).toEqual([['ws_a', 'run-3']]);
+
+  // A deletion that is under way can't be cancelled.
+  client.deleteSession.mockReturnValueOnce(new Promise(() => {}));
+  await press('确认');
+  expect(screen.queryByRole('button', { name: '取消' })).toBeNull();
+  await press('关闭');
 });
 
 test('a scheduled run that waits for a permission lights the row of its job, which opens it', async () => {

@@ -1,5 +1,6 @@
 import type { Dialogs, MessageBoxOptions, Preventable, ShellWindow } from '@velmor/desktop-shell';
 import type { CloseBehavior } from '@velmor/shared/actions/window';
+import { sendToPage } from '../channel/page-addressing.ts';
 
 /** The agent's work in one workspace folder, as far as leaving the program would touch it. */
 export interface SessionActivity {
@@ -84,7 +85,7 @@ export class ClosePolicy {
     } else if (behavior === 'auto' && activity.pendingCount > 0 && !this.backgroundAccepted) {
       void this.askBeforeHiding(window, activity.pendingCount);
     } else {
-      window.hide();
+      hide(window);
     }
   }
 
@@ -129,7 +130,7 @@ export class ClosePolicy {
     });
     if (!agreed || window.isDestroyed()) return;
     this.backgroundAccepted = true;
-    window.hide();
+    hide(window);
   }
 
   private askToDiscardInput(): Promise<boolean> {
@@ -170,4 +171,10 @@ export class ClosePolicy {
       this.openQuestions.delete(question);
     }
   }
+}
+
+/** The browser does not tell the page that its window is hidden. */
+function hide(window: ShellWindow): void {
+  window.hide();
+  sendToPage(window.page, 'window:hidden', undefined);
 }

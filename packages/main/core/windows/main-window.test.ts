@@ -78,7 +78,11 @@ test('a later main window is a full one: policy, messages and zoom go with it', 
   const second = opened[1]?.window as TestWindow;
   expect(mainWindow.current).toBe(second);
   second.tell('maximized', undefined);
-  expect(messages).toEqual([['window:maximizedChanged', { maximized: true }]]);
+  second.tell('minimized', undefined);
+  expect(messages).toEqual([
+    ['window:maximizedChanged', { maximized: true }],
+    ['window:hidden', undefined],
+  ]);
   second.close();
   expect([second.destroyed, second.visible]).toEqual([false, false]);
 

@@ -79,7 +79,10 @@ export class MainWindow {
     window.on('maximized', () => pages.sendToMainWindow('window:maximizedChanged', { maximized: true }));
     window.on('unmaximized', () => pages.sendToMainWindow('window:maximizedChanged', { maximized: false }));
     window.on('shown', () => recordLifecycle('窗口显示'));
-    window.on('minimized', () => recordLifecycle('窗口最小化'));
+    window.on('minimized', () => {
+      recordLifecycle('窗口最小化');
+      pages.sendToMainWindow('window:hidden', undefined);
+    });
     window.on('restored', () => recordLifecycle('窗口恢复'));
     window.on('closed', () => recordLifecycle('窗口关闭'));
     recordLifecycle('窗口已创建');

@@ -1,8 +1,12 @@
 import type { MarkdownIt, StateInline } from 'markdown-it';
+import { settingsOf } from './render-settings.ts';
 
 const CITATION = /\[([1-9]\d?)\](?!\()/y;
 
-/** "[1]" to "[99]" become badges that refer to the cited pages of an answer. */
+/**
+ * "[1]" to "[99]" become badges that refer to the cited pages of an answer. Without such pages they are part of the text,
+ * as in "list[1]".
+ */
 export function citations(parser: MarkdownIt): void {
   parser.inline.ruler.before('escape', 'referer_inline', citation);
   parser.renderer.rules.referer_inline = (tokens, index) => {
@@ -13,7 +17,7 @@ export function citations(parser: MarkdownIt): void {
 
 function citation(state: StateInline, silent: boolean): boolean {
   // The parser looks ahead only inside a link's text, where it would take a badge for a nested link and drop the link.
-  if (silent || state.src[state.pos] !== '[') return false;
+  if (silent || state.src[state.pos] !== '[' || !settingsOf(state.env).citesPages) return false;
   CITATION.lastIndex = state.pos;
   const [written, number] = CITATION.exec(state.src) ?? [];
   if (!written || !number || state.pos + written.length > state.posMax) return false;

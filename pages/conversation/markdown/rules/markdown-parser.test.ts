@@ -10,6 +10,7 @@ function settingsWith(settings: Partial<MarkdownRenderSettings>): MarkdownRender
     workingDir: '/work dir',
     enableLocalFileLinks: false,
     skills: [],
+    citesPages: true,
     language: 'zh',
     pendingLoads: new Set(),
     ...settings,
@@ -90,6 +91,7 @@ test('citation badges are numbers from 1 to 99 that are no link', () => {
   const root = render('[x] [12] [0] [07] [100] [3](https://a.com) [see [4]](https://b.com)');
   expect(texts(root, '.referer-badge')).toEqual(['12', '4']);
   expect(texts(root, 'a')).toEqual(['3', 'see 4']);
+  expect(render('m[1][2]', { citesPages: false }).innerHTML).toBe('<p>m[1][2]</p>\n');
 });
 
 test.each([

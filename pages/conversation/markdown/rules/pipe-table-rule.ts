@@ -36,7 +36,7 @@ function markdownPipeTableRule(state: StateBlock, startLine: number, endLine: nu
   const lines = [lineText(state, startLine)];
   let next = startLine + 2;
   while (isRow(next) && !leavesContainer(state, next)) lines.push(lineText(state, next++));
-  const rows = lines.map((line) => splitTableRow(state.md, line, delimiters.length));
+  const rows = lines.map((line) => splitTableRow(state, line, delimiters.length));
   const columnCount = rows.reduce((widest, row) => Math.max(widest, row.length), delimiters.length);
   const writtenCells = rows.reduce((sum, row) => sum + row.length, 0);
   if (columnCount * rows.length - writtenCells > MAX_PADDING_CELLS) return false;
@@ -69,13 +69,13 @@ function alignmentOf(delimiter = ''): string {
 }
 
 /** The source of each cell. A pipe inside code, a formula, a link, a picture or emphasis does not end a cell. */
-function splitTableRow(parser: MarkdownIt, row: string, columnCount: number): string[] {
+function splitTableRow(state: StateBlock, row: string, columnCount: number): string[] {
   const pieces = piecesOf(row);
   // A row with the right number of cells is not changed: "| $5 | $10 |" contains two prices and no formula.
   const fits = pieces.length === columnCount && pieces.every((piece) => piece.split('`').length % 2 === 1);
   if (fits || !INLINE_MARKUP.test(row)) return pieces;
 
-  const borders = cellBorders(parser, pieces);
+  const borders = cellBorders(state, pieces);
   const cells: string[] = [];
   for (const [index, piece] of pieces.entries()) {
     cells.push(index === 0 || borders.has(index) ? piece : `${cells.pop()}|${piece}`);
@@ -89,11 +89,11 @@ function piecesOf(row: string): string[] {
 }
 
 /** The indexes of the pieces before which the inline parser finds a pipe in plain text. */
-function cellBorders(parser: MarkdownIt, pieces: string[]): Set<number> {
+function cellBorders({ md: parser, env }: StateBlock, pieces: string[]): Set<number> {
   const numbered = pieces.map((piece, index) => (index === 0 ? piece : `|${MARK}${index}${MARK}|${piece}`)).join('');
   const tokens: Token[] = [];
   // A bare address would otherwise run on into the next cell.
-  parser.inline.parse(numbered.replaceAll('://', ':'), parser, {}, tokens);
+  parser.inline.parse(numbered.replaceAll('://', ':'), parser, { settings: settingsOf(env) }, tokens);
   const plainText = tokens.filter(({ type, level }) => type === 'text' && level === 0).map(({ content }) => content);
   return new Set(Array.from(plainText.join('').matchAll(NUMBERED_PIPE), ([, index]) => Number(index)));
 }

@@ -9,6 +9,8 @@ export interface MarkdownRenderSettings {
   enableLocalFileLinks: boolean;
   skills: readonly WorkspaceSkill[];
   blockRemotePictures?: boolean;
+  /** The text comes with cited pages, to which "[1]" refers. */
+  citesPages: boolean;
   /** Labels of cards are in this language. */
   language: string;
   /** Collects the loads of the libraries that this render had to do without. */

@@ -8,6 +8,6 @@ export const markdown: Translated<typeof zh> = {
   widgetArranging: 'Arranging the drawing…',
   widgetZoom: 'Zoom preview',
   widgetDownload: 'Download SVG',
-  savedToDownloads: 'Saved to the Downloads folder',
+  savingToDownloads: 'Saving to the Downloads folder',
   fileNotFound: 'File not found: {{name}}',
 };

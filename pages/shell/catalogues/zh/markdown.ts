@@ -5,6 +5,6 @@ export const markdown = {
   widgetArranging: '正在整理图形…',
   widgetZoom: '放大查看',
   widgetDownload: '下载 SVG',
-  savedToDownloads: '已保存到“下载”文件夹',
+  savingToDownloads: '正在保存到“下载”文件夹',
   fileNotFound: '找不到文件：{{name}}',
 } as const;
