@@ -108,6 +108,18 @@ test.each<[chosen: PermissionMode, written: PermissionMode, after: PermissionMod
   expect(startWithoutRecords().modeWithoutRecord(path)).toBe(written === 'ask' ? 'ask' : 'smart');
 });
 
+test('in a project that cannot be written, the agent can be restricted, but not given more than its file allows', () => {
+  const { path, mode, choose, chosenElsewhere, written } = workspaceIn('allow');
+  mkdirSync(join(path, `${FILE}.tmp`));
+  expect([choose('smart'), mode(), chosenElsewhere()]).toEqual([true, 'smart', permissionForMode('smart')]);
+  expect([choose('allow'), written(), chosenElsewhere()]).toEqual([true, 'allow', undefined]);
+
+  rmSync(join(path, `${FILE}.tmp`), { recursive: true });
+  choose('ask');
+  mkdirSync(join(path, `${FILE}.tmp`));
+  expect([choose('smart'), choose('allow'), choose('deny')]).toEqual([false, false, true]);
+});
+
 test.each(['missing', 'empty, like that of a drive that is not mounted'])(
   'nothing is written into a folder that is %s, and its mode stays',
   (state) => {

@@ -59,10 +59,18 @@ export class WorkspaceConfiguration {
     return this.injectWith(folder, this.modeToWrite(folder), isOwnRestriction(permission) ? permission : undefined);
   }
 
-  /** Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one. */
+  /**
+   * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one.
+   * Returns whether the agent follows it now.
+   */
   writeChosenMode(folder: string): boolean {
     this.writeGlobalZarnConfigIfChanged();
-    return isFolder(folder) && this.injectWith(folder, this.modeToWrite(folder));
+    if (!isFolder(folder)) return false;
+    const mode = this.modeToWrite(folder);
+    if (this.injectWith(folder, mode)) return true;
+    // The workspace's disk may be full or read-only. A mode that is no wider than the old file holds without it.
+    const written = modeOfPermission(this.readWorkspacePermission(folder)) ?? 'smart';
+    return stricterMode(mode, written) === mode && this.writeModes();
   }
 
   /** Moves the workspace's file away and writes a new one with the same mode and preset. */
