@@ -158,6 +158,8 @@ it('keeps the stricter mode that is in the file of a project, at a start, after 
   await program.stop();
   const list = join(home.userData, 'config', 'velmor-workspaces.json');
   writeFileSync(list, '{"workspaces": [null]}');
+  // As a version control system restores it that knows the file from before the mode was chosen.
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), permission: 'allow' }));
   const next = await start();
   // The log may still end with the registration of the last program.
   await until('the record', async () => (await modeOf(next.program)) !== undefined);

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { claimUnsentTexts, readUnsentText } from '../../shell/host/unsent-texts.ts';
 import { lateAnswer } from '../../shell/testing/test-host.ts';
 import { EditorField } from './editor-field.ts';
 import { createEditorHandle } from './editor-handle.ts';
@@ -19,4 +20,24 @@ test('a file that is attached slowly is added to its draft, also when the user h
   path.give('/work/notes.txt');
   expect(await attaching).toBe(1);
   expect(shown.root.textContent).toMatch(/^See .*notes\.txt/);
+});
+
+test('a draft is stored after a pause, and about once a second while the user types without one', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  claimUnsentTexts('13800138000');
+  const store = vi.spyOn(Storage.prototype, 'setItem');
+  onTestFinished(() => store.mockRestore());
+  const drafts = new KeptDrafts();
+  const field = new EditorField(document.createElement('div'), () => drafts.noteChange('a', field));
+  for (let key = 1; key <= 50; key += 1) {
+    field.root.append('x');
+    drafts.noteChange('a', field);
+    vi.advanceTimersByTime(100);
+    const stored = readUnsentText('draft.a');
+    expect(Array.isArray(stored) ? stored.length : 0).toBeGreaterThan(key - 12);
+  }
+  expect(store.mock.calls.length).toBeLessThanOrEqual(5);
+  vi.advanceTimersByTime(300);
+  expect(readUnsentText('draft.a')).toHaveLength(50);
 });

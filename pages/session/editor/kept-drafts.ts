@@ -5,6 +5,8 @@ import { CHIP_CHARACTER, restoreContent, storableContent } from './field-content
 
 /** Storing a long text takes longer than a key should, so it waits for a pause. */
 const STORE_DELAY_MS = 300;
+/** The most that a crash may take from somebody who types without such a pause. */
+const MAX_UNSTORED_MS = 1000;
 
 /**
  * The drafts of all sessions, by session id. The text for a new task has the id null. All workspaces share it, because
@@ -21,13 +23,21 @@ export class KeptDrafts {
   private readonly prepared = new Map<string | null, string>();
   /** The session whose field had the focus when it was removed. */
   private focused: string | null | undefined;
-  private unstored: { sessionId: string | null; field: EditorField; timer: ReturnType<typeof setTimeout> } | null =
-    null;
+  private unstored: {
+    sessionId: string | null;
+    field: EditorField;
+    /** When the first change was made that is not stored. */
+    since: number;
+    timer: ReturnType<typeof setTimeout>;
+  } | null = null;
 
   /** Call after every change of the field that is shown. */
   noteChange(sessionId: string | null, field: EditorField): void {
     clearTimeout(this.unstored?.timer);
-    this.unstored = { sessionId, field, timer: setTimeout(this.storeNow, STORE_DELAY_MS) };
+    const now = Date.now();
+    const since = this.unstored?.since ?? now;
+    const delay = Math.min(STORE_DELAY_MS, since + MAX_UNSTORED_MS - now);
+    this.unstored = { sessionId, field, since, timer: setTimeout(this.storeNow, delay) };
   }
 
   /** Call when the page is about to go. */

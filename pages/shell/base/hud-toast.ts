@@ -3,7 +3,7 @@ const VISIBLE_MS = 2000;
 let showing: { toast: HTMLElement; timer: number } | undefined;
 
 /** A short word in the middle of the window. It needs no views, so any code can say it; a new one replaces the last. */
-export function showHudToast(text: string): void {
+export function showHudToast(text: string, visibleMs = VISIBLE_MS): void {
   if (text === '') return;
   if (showing) {
     window.clearTimeout(showing.timer);
@@ -14,5 +14,5 @@ export function showHudToast(text: string): void {
   toast.role = 'alert';
   toast.textContent = text;
   document.body.append(toast);
-  showing = { toast, timer: window.setTimeout(() => toast.remove(), VISIBLE_MS) };
+  showing = { toast, timer: window.setTimeout(() => toast.remove(), visibleMs) };
 }

@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { type CallOptions, callHost } from '../../shell/host/page-bridge.ts';
+import { showHudToast } from '../../shell/base/hud-toast.ts';
+import { type CallOptions, callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 
 export interface SharingState {
@@ -92,10 +93,18 @@ function askBothHalves(workspaceId: string, options?: CallOptions): Promise<[pro
   ]);
 }
 
+/** Long enough to read what the user has to do, so that the workspace is not shared again later. */
+const REFUSAL_VISIBLE_MS = 10_000;
+
 /** Switches off both ways of access, even if the first one fails. A refusal of the host shows a toast. */
 export async function stopSharing(workspaceId: string): Promise<void> {
   for (const action of ['halden:disableRemoteAccess', 'halden:disableMobileProxy'] as const) {
-    await callHost(action, { workspaceId }).catch((error) => rendererLogger.warn(`[Sharing] ${action}:`, error));
+    try {
+      const { code, msg } = await callHost(action, { workspaceId }, SILENT);
+      if (code !== 0) showHudToast(msg, REFUSAL_VISIBLE_MS);
+    } catch (error) {
+      rendererLogger.warn(`[Sharing] ${action}:`, error);
+    }
   }
 }
 

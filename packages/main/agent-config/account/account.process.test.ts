@@ -229,6 +229,28 @@ describe('the router key', () => {
     expect(keyOf(await signIn(next))).toBeNull();
   });
 
+  test.each(['a sign-out', 'an expired session'])(
+    'whose flags are damaged serves its own account until %s, and then nobody',
+    async (end) => {
+      const phone = newPhone();
+      const first = await signIn(newHost(), phone);
+      const key = keyOf(first);
+      // As an earlier version left it.
+      first.secrets.deleteSecureObject('plexa-cn-key-owner');
+      await first.routerKey.autoProvisionPlexaKey();
+      writeFiles(first.userDataFolder, { 'auto-provision-dev.json': '{ "half' });
+
+      const host = newHost(first.home);
+      await host.users.loadUserInfo();
+      await host.routerKey.autoProvisionPlexaKey();
+      expect(keyOf(host)).toBe(key);
+      if (end === 'a sign-out') await host.users.logout();
+      else await expire(host);
+      await fail(KEYS, { status: 500 });
+      expect(keyOf(await signIn(host))).toBeNull();
+    },
+  );
+
   test('follows by itself when the key service has failed at the login', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
@@ -248,6 +270,9 @@ describe('the router key', () => {
     const saving = host.call('work:saveApiKey', { provider: 'plexa-cn', apiKey: 'by hand' });
     await host.users.logout();
     await saving;
+    expect(keyOf(await signIn(host))).toBe('by hand');
+    writeFiles(host.userDataFolder, { 'auto-provision-dev.json': '{ "half' });
+    await host.users.logout();
     expect(keyOf(await signIn(host))).toBe('by hand');
 
     await host.call('work:deleteApiKey', { provider: 'plexa-cn' });

@@ -10,7 +10,10 @@ import { PLEXA_PROVIDER } from './plexa-models.ts';
 export interface PlexaAutoConfigNeeds {
   /** The store named by `provisionStoreName`. */
   flags: KeyValueStore;
-  secrets: Pick<SecureStorage, 'getApiKey' | 'setApiKey' | 'removeApiKey'>;
+  secrets: Pick<
+    SecureStorage,
+    'getApiKey' | 'setApiKey' | 'removeApiKey' | 'saveSecureObject' | 'loadSecureObject' | 'deleteSecureObject'
+  >;
   settings: Pick<AppSettings, 'loadSelectedModel' | 'saveSelectedModel'>;
   providers: Pick<ModelProviders, 'isConfigured' | 'isModelSupported' | 'getDefaultModel' | 'listModelProviders'>;
   account: Pick<PlexaAccountApi, 'fetchPlexaKeys'>;
@@ -26,6 +29,11 @@ const AUTO_PROVISIONED = 'plexaCnAutoProvisioned';
 const DEFAULT_MODEL_SET = 'plexaCnDefaultModelSet';
 /** The phone number of the account that the stored key belongs to. */
 const ACCOUNT_PHONE = 'plexaCnAccountPhone';
+/**
+ * Repeats in the key's own store whose account the key belongs to. Without it, a key whose flags are lost would pass for
+ * one entered by hand, and serve the next user. One entered by hand has no such record.
+ */
+const KEY_OWNER = 'plexa-cn-key-owner';
 
 const FIRST_RETRY_MS = 10_000;
 const MAX_RETRY_MS = 300_000;
@@ -90,6 +98,7 @@ export class PlexaAutoConfig {
 
   markPlexaKeyUserModified(): void {
     this.needs.flags.update({ [USER_MODIFIED]: true, [AUTO_PROVISIONED]: false, [ACCOUNT_PHONE]: undefined });
+    this.needs.secrets.deleteSecureObject(KEY_OWNER);
     this.note('User manually modified plexa-cn key, auto-config disabled');
   }
 
@@ -100,6 +109,7 @@ export class PlexaAutoConfig {
       [AUTO_PROVISIONED]: false,
       [ACCOUNT_PHONE]: undefined,
     });
+    this.needs.secrets.deleteSecureObject(KEY_OWNER);
     this.note(`Reset ${USER_MODIFIED} + ${DEFAULT_MODEL_SET} + ${AUTO_PROVISIONED} flags`);
   }
 
@@ -108,7 +118,7 @@ export class PlexaAutoConfig {
   }
 
   isPlexaKeyAutoProvisioned(): boolean {
-    return this.isSet(AUTO_PROVISIONED);
+    return this.isSet(AUTO_PROVISIONED) || this.needs.secrets.loadSecureObject(KEY_OWNER) !== null;
   }
 
   private async provision(): Promise<boolean> {
@@ -142,8 +152,13 @@ export class PlexaAutoConfig {
   /** Removes the key of an expired session, so that the next user does not work at that account's expense. */
   private removeKeyOfAnotherAccount(phone: string): void {
     const { flags, secrets } = this.needs;
-    if (!this.isPlexaKeyAutoProvisioned() || this.isPlexaKeyUserModified() || flags.get(ACCOUNT_PHONE) === phone)
+    if (!this.isPlexaKeyAutoProvisioned() || this.isPlexaKeyUserModified()) return;
+    const owner = flags.get(ACCOUNT_PHONE) ?? secrets.loadSecureObject(KEY_OWNER)?.phone;
+    if (owner === phone) {
+      // Earlier versions stored only the flags.
+      if (!secrets.loadSecureObject(KEY_OWNER)) secrets.saveSecureObject(KEY_OWNER, { phone });
       return;
+    }
     secrets.removeApiKey(PLEXA_PROVIDER);
     this.resetPlexaAutoConfigFlags();
     this.note('Removed the auto-provisioned plexa-cn key of another account');
@@ -193,6 +208,7 @@ export class PlexaAutoConfig {
     }
     // The flags first: a key without them would pass for one entered by hand, and outlast the sign-out.
     flags.update({ [AUTO_PROVISIONED]: true, [ACCOUNT_PHONE]: phone });
+    secrets.saveSecureObject(KEY_OWNER, { phone });
     secrets.setApiKey(PLEXA_PROVIDER, key);
     this.note(`✓ Success: plexa-cn key auto-configured (key id: ${id})`);
     this.ensurePlexaDefaultModel();

@@ -108,19 +108,36 @@ export class ConfigInjector {
   /**
    * Writes the rules of every restricted workspace beside the global configuration. The agent server applies them
    * whatever the workspace's own file says, so deleting or replacing that file cannot widen the mode.
+   * @param others The rules of folders that are not in the list.
    */
-  writeWorkspacePermissions({ configDir }: { configDir: string }, workspaces: readonly WorkspaceRecord[]): boolean {
+  writeWorkspacePermissions(
+    { configDir }: { configDir: string },
+    workspaces: readonly WorkspaceRecord[],
+    others: Record<string, unknown> = {},
+  ): boolean {
     const { home } = this.needs.installation.paths;
-    const restricted = workspaces
+    const listed = workspaces
       .filter(({ path }) => path)
-      .map(({ path, permissionMode }) => [resolve(path), permissionForMode(permissionMode, home)])
-      .filter(([, permission]) => permission !== 'allow');
+      .map(({ path, permissionMode }) => [resolve(path), permissionForMode(permissionMode, home)]);
+    const all = Object.entries({ ...others, ...Object.fromEntries(listed) });
+    const restricted = Object.fromEntries(all.filter(([, permission]) => permission !== 'allow'));
     try {
-      writeIfChanged(join(configDir, WORKSPACE_PERMISSIONS_NAME), jsonWithLineBreak(Object.fromEntries(restricted)));
+      writeIfChanged(join(configDir, WORKSPACE_PERMISSIONS_NAME), jsonWithLineBreak(restricted));
       return true;
     } catch (error) {
       this.log.warn(`[ConfigInjector] Failed to write ${WORKSPACE_PERMISSIONS_NAME}:`, error);
       return false;
+    }
+  }
+
+  /** What `writeWorkspacePermissions` wrote last, by folder. Null when it is missing or damaged. */
+  readWorkspacePermissions({ configDir }: { configDir: string }): Record<string, unknown> | null {
+    try {
+      const rules = readConfigFile(join(configDir, WORKSPACE_PERMISSIONS_NAME));
+      return rules === 'broken' ? null : rules;
+    } catch (error) {
+      this.log.warn(`[ConfigInjector] Failed to read ${WORKSPACE_PERMISSIONS_NAME}:`, error);
+      return null;
     }
   }
 

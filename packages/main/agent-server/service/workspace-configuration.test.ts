@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import { expect, test } from 'vitest';
 import { readJson, readText, testHost, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { openWorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { modeOfPermission, permissionForMode } from '../../agent-config/writer/permission-modes.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
 import { WorkspaceConfiguration } from './workspace-configuration.ts';
 
 const FILE = '.zarn/zarn.jsonc';
@@ -17,7 +18,8 @@ function workspaceIn(mode: PermissionMode) {
   const layout = { configDir: join(home, 'config'), env: {} };
   const repair = { fullResetConfigFile: () => false };
   const environment = { getEngineLayout: () => layout };
-  const configuration = new WorkspaceConfiguration(injector, repair, environment, () => state, log);
+  const start = (list = state) => new WorkspaceConfiguration(injector, repair, environment, () => list, log);
+  const configuration = start();
   const path = join(home, 'project');
   const { workspace } = state.createWorkspace(path, 'project', 'default', mode);
   configuration.injectWorkspaceConfig(path);
@@ -30,6 +32,9 @@ function workspaceIn(mode: PermissionMode) {
     write: (permission: unknown) => writeFiles(path, { [FILE]: { ...readJson(path, FILE), permission } }),
     written: () => readJson(path, FILE).permission,
     mode: () => state.getWorkspace(workspace.id)?.permissionMode,
+    /** The next start of the program, with a damaged list. */
+    startWithoutRecords: () => start(openWorkspaceState(testFolder(), home, log)),
+    rulesFile: join(layout.configDir, 'workspace-permissions.json'),
     chosenElsewhere: () => readJson(layout.configDir, 'workspace-permissions.json')[path],
     choose(chosen: PermissionMode) {
       state.updatePermissionMode(workspace.id, chosen);
@@ -81,6 +86,38 @@ test.each<[text: string, PermissionMode, after: PermissionMode]>([
   writeFiles(workspace.path, { [FILE]: text });
   workspace.start();
   expect([reported, workspace.mode(), modeOfPermission(workspace.written())]).toEqual([[text], after, after]);
+});
+
+test.each<[chosen: PermissionMode, written: PermissionMode, after: PermissionMode]>([
+  ['smart', 'allow', 'smart'],
+  ['ask', 'allow', 'ask'],
+  ['allow', 'ask', 'ask'],
+  ['allow', 'allow', 'allow'],
+])('a project in mode %s whose record is lost, with a file that says %s, has the mode %s', (chosen, written, after) => {
+  const { path, write, startWithoutRecords, chosenElsewhere, rulesFile } = workspaceIn(chosen);
+  write(written);
+  const rules = chosenElsewhere();
+  const next = startWithoutRecords();
+  next.writeAll(testFolder());
+  expect([next.modeWithoutRecord(path), chosenElsewhere()]).toEqual([after, rules]);
+  next.settleLostRecords();
+  next.writeAll(testFolder());
+  expect(chosenElsewhere()).toBeUndefined();
+
+  writeFileSync(rulesFile, '{ "half');
+  expect(startWithoutRecords().modeWithoutRecord(path)).toBe(written === 'ask' ? 'ask' : 'smart');
+});
+
+test('in a project that cannot be written, the agent can be restricted, but not given more than its file allows', () => {
+  const { path, mode, choose, chosenElsewhere, written } = workspaceIn('allow');
+  mkdirSync(join(path, `${FILE}.tmp`));
+  expect([choose('smart'), mode(), chosenElsewhere()]).toEqual([true, 'smart', permissionForMode('smart')]);
+  expect([choose('allow'), written(), chosenElsewhere()]).toEqual([true, 'allow', undefined]);
+
+  rmSync(join(path, `${FILE}.tmp`), { recursive: true });
+  choose('ask');
+  mkdirSync(join(path, `${FILE}.tmp`));
+  expect([choose('smart'), choose('allow'), choose('deny')]).toEqual([false, false, true]);
 });
 
 test.each(['missing', 'empty, like that of a drive that is not mounted'])(

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { AGENT_FOLDER, agentFile } from '../../agent-config/files/agent-folder.ts';
@@ -24,6 +24,12 @@ import type { ServerEnvironment } from './server-environment.ts';
  * at every write, so that no start or restart can give a workspace the mode of another.
  */
 export class WorkspaceConfiguration {
+  /**
+   * The rules that were in force when the program started. Those of folders without a record stay in force until
+   * `settleLostRecords`, because a damaged list may have lost the records. Null when nobody knows the rules.
+   */
+  private earlierRules: Record<string, unknown> | null;
+
   constructor(
     private readonly injector: ConfigInjector,
     private readonly repair: Pick<ConfigRepair, 'fullResetConfigFile'>,
@@ -33,7 +39,9 @@ export class WorkspaceConfiguration {
       'getWorkspaceByPath' | 'listWorkspaces' | 'updatePermissionMode'
     >,
     private readonly log: Logger,
-  ) {}
+  ) {
+    this.earlierRules = injector.readWorkspacePermissions(environment.getEngineLayout());
+  }
 
   writeGlobalZarnConfigIfChanged(): 'written' | 'unchanged' | 'skipped' {
     return this.injector.writeGlobalConfig(this.environment.getEngineLayout());
@@ -51,10 +59,18 @@ export class WorkspaceConfiguration {
     return this.injectWith(folder, this.modeToWrite(folder), isOwnRestriction(permission) ? permission : undefined);
   }
 
-  /** Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one. */
+  /**
+   * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one.
+   * Returns whether the agent follows it now.
+   */
   writeChosenMode(folder: string): boolean {
     this.writeGlobalZarnConfigIfChanged();
-    return isFolder(folder) && this.injectWith(folder, this.modeToWrite(folder));
+    if (!isFolder(folder)) return false;
+    const mode = this.modeToWrite(folder);
+    if (this.injectWith(folder, mode)) return true;
+    // The workspace's disk may be full or read-only. A mode that is no wider than the old file holds without it.
+    const written = modeOfPermission(this.readWorkspacePermission(folder)) ?? 'smart';
+    return stricterMode(mode, written) === mode && this.writeModes();
   }
 
   /** Moves the workspace's file away and writes a new one with the same mode and preset. */
@@ -98,10 +114,20 @@ export class WorkspaceConfiguration {
     return stricterMode(permissionMode, this.readWorkspacePermissionMode(path));
   }
 
-  /** The mode that the workspace's file has; null without one that can be read. */
-  writtenMode(folder: string): PermissionMode | null {
+  /**
+   * The mode for a folder that has lost its record. The folder's own file may be from anywhere, so it can only make the
+   * mode stricter. What nobody knows, such as the file of a folder that is away, must not give full access.
+   */
+  modeWithoutRecord(folder: string): PermissionMode {
     const permission = this.readWorkspacePermission(folder);
-    return permission === undefined ? null : modeOf(permission);
+    const written = permission === undefined ? 'smart' : modeOf(permission);
+    const rules = this.earlierRules ? (this.earlierRules[resolve(folder)] ?? 'allow') : null;
+    return stricterMode(written, modeOfPermission(rules) ?? 'smart');
+  }
+
+  /** Call when every folder that had lost its record has a new one. */
+  settleLostRecords(): void {
+    this.earlierRules = {};
   }
 
   private takeOverStricterMode(folder: string, written: PermissionMode | null): void {
@@ -123,7 +149,7 @@ export class WorkspaceConfiguration {
 
   private writeModes(): boolean {
     const layout = this.environment.getEngineLayout();
-    return this.injector.writeWorkspacePermissions(layout, this.workspaces().listWorkspaces());
+    return this.injector.writeWorkspacePermissions(layout, this.workspaces().listWorkspaces(), this.earlierRules ?? {});
   }
 
   private readWorkspacePermissionMode(folder: string): PermissionMode {

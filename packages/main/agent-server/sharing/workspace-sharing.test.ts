@@ -1,5 +1,7 @@
+import { mkdirSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
-import type { RemoteAccessStatus, ServiceInfo } from '@velmor/shared/actions/halden';
+import { join } from 'node:path';
+import { type RemoteAccessStatus, type ServiceInfo, SHARING_STOP_NOT_STORED } from '@velmor/shared/actions/halden';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testHost } from '../../agent-config/testing/test-host.ts';
 import { PageAddressing } from '../../core/channel/page-addressing.ts';
@@ -15,7 +17,7 @@ const WORKSPACES = [
 /** Real proxies in front of a server that lists two workspaces. Remote access opens when the test says so. */
 function sharing() {
   const session: { phone: string | null } = { phone: PHONE };
-  const { settings, window, log, messages } = testHost();
+  const { settings, window, log, messages, userDataFolder } = testHost();
   const listed = [...WORKSPACES];
   vi.stubGlobal('fetch', async () => Response.json({ items: listed }));
   const open = new Set<string>();
@@ -59,7 +61,13 @@ function sharing() {
     service.server = null;
     return workspaces.onStop();
   };
-  return { workspaces, session, remoteAccess, open, settings, listed, stop, waiting, messages, service };
+  /** Until the function is called that this returns. */
+  const refuseToStore = () => {
+    const temporaryFile = join(userDataFolder, 'work-settings.json.tmp');
+    mkdirSync(temporaryFile);
+    return () => rmSync(temporaryFile, { recursive: true });
+  };
+  return { workspaces, session, remoteAccess, open, settings, listed, stop, waiting, messages, service, refuseToStore };
 }
 
 function isOpen(port: number): Promise<boolean> {
@@ -85,6 +93,34 @@ test('a switch-off during a switch-on wins', async () => {
     [],
     null,
   ]);
+});
+
+test('what cannot be stored is not shared, and stays so until the user shares it again', async () => {
+  const { workspaces, open, settings, refuseToStore } = sharing();
+  const share = async (id: string) => {
+    await workspaces.enableMobileProxy(id);
+    await workspaces.enableRemoteAccess(id);
+  };
+  await share('ws_a');
+  let store = refuseToStore();
+  await expect(share('ws_b')).rejects.toThrow('work-settings.json.tmp');
+  await expect(workspaces.disableRemoteAccess('ws_a')).rejects.toThrow(SHARING_STOP_NOT_STORED);
+  await workspaces.disableMobileProxy('ws_a');
+  await workspaces.healthCheckSharingWorkspaces('test');
+  await workspaces.restoreSharingWorkspaces();
+  expect([[...open], settings.loadSharingWorkspaceIds(PHONE)]).toEqual([[], ['ws_a']]);
+
+  store();
+  await workspaces.healthCheckSharingWorkspaces('test');
+  expect([[...open], settings.loadSharingWorkspaceIds(PHONE)]).toEqual([[], []]);
+
+  await share('ws_a');
+  store = refuseToStore();
+  await expect(workspaces.disableRemoteAccess('ws_a')).rejects.toThrow(SHARING_STOP_NOT_STORED);
+  await share('ws_a');
+  store();
+  await workspaces.healthCheckSharingWorkspaces('test');
+  expect([[...open], settings.loadSharingWorkspaceIds(PHONE)]).toEqual([['ws_a'], ['ws_a']]);
 });
 
 test('sharing ends with the server, and the next one brings back what was shared', async () => {

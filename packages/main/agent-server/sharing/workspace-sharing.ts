@@ -1,5 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { MobileProxyInfo, RemoteAccessStatus, WorkspaceProxyState } from '@velmor/shared/actions/halden';
+import {
+  type MobileProxyInfo,
+  type RemoteAccessStatus,
+  SHARING_STOP_NOT_STORED,
+  type WorkspaceProxyState,
+} from '@velmor/shared/actions/halden';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
@@ -40,6 +45,8 @@ export class WorkspaceSharing implements LifecycleListener {
   private readonly proxies = new Map<string, MobileProxy>();
   /** The last operation on each workspace. They run one after another, so the last one decides. */
   private readonly turns = new Map<string, Promise<unknown>>();
+  /** Workspaces that the user no longer shares, but which could not be removed from the stored list. */
+  private readonly unstoredStops = new Set<string>();
   private readonly supervisor: SharingSupervisor;
 
   constructor(private readonly needs: WorkspaceSharingNeeds) {
@@ -104,16 +111,18 @@ export class WorkspaceSharing implements LifecycleListener {
     return this.inTurn(workspaceId, () => this.openRemoteAccess(workspaceId));
   }
 
-  /** Does not wait for the cloud: the user's phones are disconnected at once. */
+  /**
+   * Does not wait for the cloud: the user's phones are disconnected at once. Rejects when the choice cannot be stored.
+   * Then it still holds until the program ends, and the health check tries to store it again.
+   */
   async disableRemoteAccess(workspaceId: string): Promise<void> {
-    const { settings, remoteAccess } = this.needs;
     const close = () => {
-      settings.removeSharingWorkspaceId(workspaceId);
-      void remoteAccess.disable(workspaceId);
+      void this.needs.remoteAccess.disable(workspaceId);
+      return this.forgetShared(workspaceId);
     };
     // Runs twice: now, to cancel a switch-on in progress, and after it, to undo what it has still done.
     close();
-    await this.inTurn(workspaceId, close);
+    if (!(await this.inTurn(workspaceId, close))) throw new Error(SHARING_STOP_NOT_STORED);
   }
 
   getRemoteAccessStatus(workspaceId: string): RemoteAccessStatus {
@@ -157,6 +166,7 @@ export class WorkspaceSharing implements LifecycleListener {
     } catch (error) {
       log.warn('[HaldenService] GlobalSSE ensureConnected failed:', error);
     }
+    for (const id of this.unstoredStops) this.forgetShared(id);
     const ids = new Set([...this.sharedIds(), ...this.proxies.keys()]);
     const server = service.getServiceInfo();
     if (ids.size === 0 || !server || !currentPhone()) return;
@@ -166,8 +176,9 @@ export class WorkspaceSharing implements LifecycleListener {
       try {
         if (listed.length > 0 && !listed.some((workspace) => workspace.id === id)) {
           log.warn(`[HaldenService] Orphan sharing workspace ${id} removed`);
-          await this.disableRemoteAccess(id);
+          // First, because the other one fails when the disk is full.
           await this.disableMobileProxy(id);
+          await this.disableRemoteAccess(id);
         } else if (this.getRemoteAccessStatus(id).enabled) {
           await this.needs.remoteAccess.ensureConnected(id);
         } else await this.shareAgain(id);
@@ -202,7 +213,20 @@ export class WorkspaceSharing implements LifecycleListener {
   /** The phones of one account must not reach what another one has shared. */
   private sharedIds(): string[] {
     const { settings, currentPhone } = this.needs;
-    return settings.loadSharingWorkspaceIds(currentPhone());
+    return settings.loadSharingWorkspaceIds(currentPhone()).filter((id) => !this.unstoredStops.has(id));
+  }
+
+  /** Returns whether this is stored. Until the user shares the workspace again, it holds in any case. */
+  private forgetShared(workspaceId: string): boolean {
+    this.unstoredStops.add(workspaceId);
+    try {
+      this.needs.settings.removeSharingWorkspaceId(workspaceId);
+      this.unstoredStops.delete(workspaceId);
+      return true;
+    } catch (error) {
+      this.needs.log.warn(`[HaldenService] The end of the sharing of ${workspaceId} was not stored:`, error);
+      return false;
+    }
   }
 
   private shareAgain(workspaceId: string): Promise<void> {
@@ -258,7 +282,16 @@ export class WorkspaceSharing implements LifecycleListener {
     });
     // The agent server has stopped meanwhile.
     if (this.proxies.get(workspaceId) !== proxy) void remoteAccess.disable(workspaceId);
-    else if (status.enabled && account) settings.addSharingWorkspaceId(workspaceId, account);
+    else if (status.enabled && account) {
+      try {
+        settings.addSharingWorkspaceId(workspaceId, account);
+      } catch (error) {
+        // The user is told that the workspace is not shared.
+        void remoteAccess.disable(workspaceId);
+        throw error;
+      }
+      this.unstoredStops.delete(workspaceId);
+    }
     return status;
   }
 

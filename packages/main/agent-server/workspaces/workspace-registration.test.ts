@@ -29,7 +29,8 @@ function setUp(known: string[] = [], home = testFolder()) {
     workspaces: () => state,
     configuration: {
       bringUpToDate: ({ name }) => void updated.push(name),
-      writtenMode: (folder) => (folder.endsWith('open') ? 'allow' : null),
+      modeWithoutRecord: (folder) => (folder.endsWith('open') ? 'allow' : 'smart'),
+      settleLostRecords() {},
     },
     recovery: { isRepairing: (folder) => folder.endsWith('broken') },
     notifyListLost: (copy) => void lost.push(readFileSync(copy, 'utf8')),
@@ -68,7 +69,7 @@ it('runs the follow-up steps in order after the registration, past one that fail
       takeUp() {},
       takeLostList: () => null,
     }),
-    configuration: { bringUpToDate() {}, writtenMode: () => null },
+    configuration: { bringUpToDate() {}, modeWithoutRecord: () => 'smart', settleLostRecords() {} },
     recovery: { isRepairing: () => false },
     notifyListLost() {},
     log,

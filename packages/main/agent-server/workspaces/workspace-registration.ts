@@ -19,7 +19,7 @@ const RETURN_CHECK_MS = 5000;
 export interface RegistrationNeeds {
   service: Pick<HaldenService, 'ensureWorkspacesFresh'>;
   workspaces: () => Pick<WorkspaceState, 'bootstrap' | 'getWorkspace' | 'takeUp' | 'takeLostList'>;
-  configuration: Pick<WorkspaceConfiguration, 'bringUpToDate' | 'writtenMode'>;
+  configuration: Pick<WorkspaceConfiguration, 'bringUpToDate' | 'modeWithoutRecord' | 'settleLostRecords'>;
   recovery: Pick<ConfigRecovery, 'isRepairing'>;
   /** Called with the kept copy when the host's list was damaged and the server could not replace it. */
   notifyListLost(copy: string): void;
@@ -149,12 +149,12 @@ export class WorkspaceRegistration implements LifecycleListener {
       if (this.removedIds.has(id)) {
         await requestServer(server, route`/workspaces/${id}`, { method: 'DELETE' });
       } else {
-        // Nobody knows the mode of a folder that is away, so it must not be full access.
-        workspaces().takeUp(directory, name, configuration.writtenMode(directory) ?? 'smart');
+        workspaces().takeUp(directory, name, configuration.modeWithoutRecord(directory));
         tookUp = true;
         log.warn(`[Halden] Workspace "${name}" had lost its record: ${directory}`);
       }
     }
+    configuration.settleLostRecords();
     if (lostList && !tookUp) notifyListLost(lostList);
   }
 
