@@ -105,6 +105,20 @@ test('a run outside git ends as a report, and a failed one is blocked until it i
   expect(await start(deleted)).toMatchObject({ code: 500, msg: '任务状态已变化，请刷新后重试' });
 });
 
+test('a plain folder that the employee makes a repository stays the place of its run', async () => {
+  const folder = testFolder();
+  const { model, create, start, continue: goOn, reaches } = await employeeAtWork(folder);
+  const id = await create();
+  const commitAll = 'git add -A && git -c user.name=A -c user.email=a@test commit -qm one';
+  model.reply(bash(`git init -q && echo > one.txt && ${commitAll}`), REFUSAL);
+  await start(id);
+  const { rootSessionId } = await reaches(id, 'BLOCKED');
+  expect(existsSync(join(folder, '.git'))).toBe(true);
+  model.reply(SUMMARY);
+  expect(await goOn(id)).toMatchObject({ code: 0, data: { session: { id: rootSessionId } } });
+  expect(await reaches(id, 'COMPLETED')).toMatchObject({ executionWorkspaceId: folder, worktreePath: null });
+});
+
 test('a commit becomes a merge request, and a stopped run, a deleted session and a killed server lose none', async () => {
   const { repository, requests } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
