@@ -250,6 +250,22 @@ test('a submodule whose commit is only in the worktree is not delivered until it
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
+test('unpushed commits of the user that the employee has merged are not published', async () => {
+  const { project, inWorktree, commit, run } = await runningItem();
+  inWorktree('-C', project, 'switch', '--quiet', '--create', 'ada/wip');
+  inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
+  commit('fix');
+  inWorktree('checkout', '--quiet', '-b', 'side');
+  commit('more');
+  inWorktree('checkout', '--quiet', '-');
+  inWorktree('merge', '--quiet', '--no-ff', 'side', 'ada/wip');
+  const error = expect.stringContaining('任务分支包含本地分支 ada/wip 未推送的提交');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
+
+  inWorktree('push', '--quiet', 'origin', 'ada/wip');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
 test('a commit that the checks of the project refuse goes back to the employee', async () => {
   const { commit, run, followUp, project, item } = await runningItem();
   const hook = join(project, '.git/hooks/pre-push');

@@ -28,7 +28,7 @@ import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
-import { forgetBranches, takeOverBranch } from './employee-branch.ts';
+import { findPrivateBranch, forgetBranches, takeOverBranch } from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
 import {
@@ -133,7 +133,7 @@ export class Settlement {
     }
     if (branch !== item.branchName && !(await takeOverBranch(worktreePath, branch, item))) {
       throw new UndeliverableError(
-        `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次成果移到任务分支后自动交付`,
+        `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次提交（不含该分支原有的提交）移到任务分支后自动交付`,
       );
     }
     await forgetBranches(worktreePath);
@@ -149,6 +149,13 @@ export class Settlement {
       this.current(item);
       this.storeRecord(item.id, 'BLOCKED', outcome);
       throw new UndeliverableError(delivery.message);
+    }
+    const privateBranch =
+      delivery.kind === 'CODE' && item.status === 'SETTLING' && (await findPrivateBranch(worktreePath, item));
+    if (privateBranch) {
+      throw new UndeliverableError(
+        `任务分支包含本地分支 ${privateBranch} 未推送的提交，交付会将其公开。请先推送该分支，或由员工从任务分支中移除这些提交，再继续执行`,
+      );
     }
     if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);
     else if (item.status === 'SETTLING') this.completeReport(item, outcome);
