@@ -160,6 +160,27 @@ it('also removes the worktrees of earlier executions, unless something would be 
   expect(paths.map((path) => existsSync(path))).toEqual([false, true, false]);
 });
 
+it('removes no worktree whose HEAD has commits that are on no branch', async () => {
+  const { project, store, ask, id } = newActions();
+  const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });
+  const paths: string[] = [];
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-C', folder, '-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { encoding: 'utf8' });
+  for (const executionNumber of [1, 2]) {
+    const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001', { executionNumber });
+    store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+    git(path, 'checkout', '--quiet', '--detach');
+    git(path, 'commit', '--quiet', '--allow-empty', '--message', `Work ${executionNumber}`);
+    paths.push(path);
+  }
+  const last = paths[1] ?? '';
+  const commit = git(last, 'log', '-1', '--format=%h %s').trim();
+  expect(await clean()).toMatchObject({ code: 400, msg: expect.stringMatching(`不属于任何分支的提交.*\n${commit}$`) });
+  git(last, 'branch', 'kept');
+  expect(await clean()).toMatchObject({ code: 0, data: { removed: true, path: last } });
+  expect(paths.map((path) => existsSync(path))).toEqual([true, false]);
+});
+
 it('names the folder to delete when git could delete only a part of a worktree', async () => {
   const { project, store, ask, id } = newActions();
   const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });

@@ -33,6 +33,7 @@ export async function removeWorkItemWorktree(
   if (await hasUncommittedWork(path, [withSubmodules], delivered)) {
     throw new Error('Worktree 有未提交修改，请先处理后再清理');
   }
+  await requireCommitsOnBranches(path);
   // Git removes a checkout that is never clean only by force.
   const isClean = (await runGit(path, ['status', '--porcelain', withSubmodules])) === '';
   const force = (await hasSubmodules(path)) || !isClean ? ['--force'] : [];
@@ -83,6 +84,16 @@ async function findDelivered(worktreePath: string, detail: WorkItemDetail): Prom
   // Names with brackets or stars are no patterns, and those in Chinese are not to be escaped.
   const kept = await runGit(worktreePath, ['--literal-pathspecs', 'ls-files', '-z', '--', ...files]);
   return files.filter((path) => !kept.split('\0').includes(path));
+}
+
+/** Throws when the worktree's HEAD has commits that are on no branch. Git would forget them with the worktree. */
+async function requireCommitsOnBranches(worktree: string): Promise<void> {
+  const found = await runGit(worktree, ['rev-list', '--oneline', 'HEAD', '--not', '--branches', '--remotes', '--tags']);
+  if (found === '') return;
+  const [last = ''] = found.split(' ');
+  throw new Error(
+    `Worktree 有不属于任何分支的提交，请先为其创建分支再清理，例如 git -C "${worktree}" branch <分支名> ${last}：\n${found}`,
+  );
 }
 
 /**
