@@ -27,15 +27,14 @@ export async function removeWorkItemWorktree(
   if (!existsSync(path)) return { removed: false, path };
   const undeletable = `Worktree 中有无法删除的文件，请手动删除该文件夹后再清理：${path}`;
   if (!isCompleteWorktree(path)) throw new Error(undeletable);
-  const withSubmodules = '--ignore-submodules=none';
   // Before a clean-up, the user has agreed that the delivered files are deleted.
   const delivered = await findDelivered(path, detail);
-  if (await hasUncommittedWork(path, [withSubmodules], delivered)) {
+  if (await hasUncommittedWork(path, delivered)) {
     throw new Error('Worktree 有未提交修改，请先处理后再清理');
   }
   await requireCommitsOnBranches(path);
   // Git removes a checkout that is never clean only by force.
-  const isClean = (await runGit(path, ['status', '--porcelain', withSubmodules])) === '';
+  const isClean = (await runGit(path, ['status', '--porcelain', '--ignore-submodules=none'])) === '';
   const force = (await hasSubmodules(path)) || !isClean ? ['--force'] : [];
   recheck();
   await runGit(project, ['worktree', 'remove', ...force, path], { timeoutMs: REMOVAL_LIMIT_MS }).catch((error) => {

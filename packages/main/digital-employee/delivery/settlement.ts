@@ -368,7 +368,7 @@ async function isWrittenReport(
 ): Promise<boolean> {
   if (deliveryMode !== 'RESEARCH' || commit !== detail.baseCommitSha) return false;
   const files = artifacts.map(({ path }) => path);
-  return !(await hasUncommittedWork(worktree, [], files));
+  return !(await hasUncommittedWork(worktree, files));
 }
 
 /**

@@ -30,15 +30,10 @@ export async function recordFirstChanges(worktree: string): Promise<void> {
 
 /**
  * Whether a worktree has uncommitted changes that somebody has made there.
- * @param options Further ones for "git status".
  * @param delivered New files that do not count, because the user has them as a delivery.
  */
-export async function hasUncommittedWork(
-  worktree: string,
-  options: string[] = [],
-  delivered: readonly string[] = [],
-): Promise<boolean> {
-  const found = await listChanges(worktree, options);
+export async function hasUncommittedWork(worktree: string, delivered: readonly string[] = []): Promise<boolean> {
+  const found = await listChanges(worktree);
   const changes = found.filter(({ state, path }) => state !== NEW || !delivered.includes(path));
   if (changes.length === 0) return false;
   const first = new Set(
@@ -55,10 +50,10 @@ export async function hasUncommittedWork(
   return modified.length > 0 && !(await areAsCheckedOut(worktree, modified));
 }
 
-async function listChanges(worktree: string, options: string[] = []): Promise<Change[]> {
-  // The user may have switched off the search for untracked files, but a new file of an employee must not be missed.
-  const status = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...options];
-  const list = await runGit(worktree, status, LIMITS);
+async function listChanges(worktree: string): Promise<Change[]> {
+  // The user may have told git to ignore untracked files, or changes in submodules. Those of an employee must not be missed.
+  const everything = ['--untracked-files=all', '--ignore-submodules=none'];
+  const list = await runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...everything], LIMITS);
   const entries = list.split('\0').filter(Boolean);
   return entries.map((entry) => ({ state: entry.slice(0, 2), path: entry.slice(3) }));
 }
