@@ -126,12 +126,16 @@ it('names the delivered files that would be lost with a worktree', async () => {
   git('add', '--all');
   git('commit', '--quiet', '--message', 'Add the text');
   writeFileSync(join(path, '对比.md'), 'not committed');
+  writeFileSync(join(path, 'dist/earlier.csv'), 'presented before');
   const files = ['dist/报告.md', '对比.md', '说明[1].md', 'dist/gone.md', '/elsewhere.md'];
   const artifacts = files.map((file) => ({ path: file }));
   store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
-  store.update(id, { detail: { delivery: { artifacts } as DeliveryRecord } });
+  store.update(id, {
+    detail: { delivery: { artifacts } as DeliveryRecord, presentedFiles: ['dist/earlier.csv', '对比.md'] },
+  });
   const list = () => ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
-  expect(await list()).toMatchObject({ code: 0, data: { files: ['dist/报告.md', '对比.md'] } });
+  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md'];
+  expect(await list()).toMatchObject({ code: 0, data: { files: lost } });
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
 });

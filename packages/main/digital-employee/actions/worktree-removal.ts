@@ -4,6 +4,7 @@ import type { WorkItem, WorkItemDetail, WorkItemExecution } from '@velmor/shared
 import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
+import { presentedFiles } from '../delivery/delivery-record.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 import { hasUncommittedWork } from '../project/uncommitted-work.ts';
@@ -59,8 +60,8 @@ export async function removeEarlierWorktrees(item: WorkItem, executions: WorkIte
 }
 
 /**
- * The delivered files, and those that the user has pasted into the conversation, that neither a commit nor another folder
- * has. They are deleted with the worktree.
+ * The files that the employee has presented, and those that the user has pasted into the conversation, that neither a
+ * commit nor another folder has. They are deleted with the worktree.
  */
 export async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];
@@ -75,8 +76,8 @@ function findPasted(worktree: string): string[] {
 }
 
 async function findDelivered(worktreePath: string, detail: WorkItemDetail): Promise<string[]> {
-  const files = (detail.delivery?.artifacts ?? []).flatMap((artifact) => {
-    const path = pathInside(worktreePath, artifact.path) ?? pathInside(canonicalPath(worktreePath), artifact.path);
+  const files = presentedFiles(detail).flatMap((file) => {
+    const path = pathInside(worktreePath, file) ?? pathInside(canonicalPath(worktreePath), file);
     return path && existsSync(join(worktreePath, path)) ? [path] : [];
   });
   if (files.length === 0) return [];

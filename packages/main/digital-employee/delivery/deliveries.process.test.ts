@@ -142,15 +142,20 @@ test('the changes that the user asks for after the report of a research task are
   expect(await run('Done as suggested.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
 });
 
-test('research may present a new file as its report, which is delivered once the user wants it committed', async () => {
+test('research may present new files as its report, which are delivered once the user wants them committed', async () => {
   const { worktree, present, run, inWorktree } = await runningItem('A', 'RESEARCH');
   writeFileSync(join(worktree, '报告.md'), 'a');
   writeFileSync(join(worktree, 'draft.md'), 'a');
   present('报告.md');
-  expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error: '任务 Worktree 仍有未提交修改' });
+  const error = '任务 Worktree 仍有未提交修改';
+  expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error });
   rmSync(join(worktree, 'draft.md'));
   expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED', error: null });
   expect(await run('An answer to a question')).toMatchObject({ status: 'COMPLETED' });
+  writeFileSync(join(worktree, '表.csv'), 'a');
+  present('表.csv');
+  const { status, detail } = await run('The table');
+  expect([status, detail.delivery?.artifacts.map(({ path }) => path)]).toEqual(['COMPLETED', ['表.csv']]);
 
   inWorktree('add', '--all');
   inWorktree('commit', '--quiet', '--message', 'Add the report');

@@ -26,7 +26,12 @@ import { runGit } from '../project/run-git.ts';
 import { hasUncommittedWork } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
-import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
+import {
+  buildDeliveryRecord,
+  collectDeliveryArtifacts,
+  collectPresentedFiles,
+  presentedFiles,
+} from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { findPrivateBranch, forgetBranches, takeOverBranch } from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
@@ -101,7 +106,14 @@ export class Settlement {
       artifacts: messages ? await collectDeliveryArtifacts(messages, folder) : (item.detail.delivery?.artifacts ?? []),
     };
     const { detail } = this.current(item);
-    if (messages) this.store().update(item.id, { detail: { ...detail, ...summaryDetail(outcome.summary) } });
+    if (messages) {
+      const presented = collectPresentedFiles(detail, messages, folder);
+      const reported = {
+        ...summaryDetail(outcome.summary),
+        ...(presented.length > 0 && { presentedFiles: presented }),
+      };
+      this.store().update(item.id, { detail: { ...detail, ...reported } });
+    }
 
     if (item.worktreePath && item.branchName) await this.settleWorktree(item, item.worktreePath, outcome);
     else this.completeReport(item, outcome, { executionMode: 'workspace' });
@@ -127,7 +139,7 @@ export class Settlement {
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
     // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
     const clean =
-      found.clean || item.status === 'MR_PENDING' || (await isWrittenReport(item, worktreePath, commit, outcome));
+      found.clean || item.status === 'MR_PENDING' || (await isWrittenReport(this.current(item), worktreePath, commit));
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }
@@ -360,15 +372,9 @@ function isOutOfReach(error: unknown): boolean {
  * Whether research has left nothing but files that it has presented. It may not commit them, so they stay new files of its
  * worktree.
  */
-async function isWrittenReport(
-  { deliveryMode, detail }: WorkItem,
-  worktree: string,
-  commit: string,
-  { artifacts }: Outcome,
-): Promise<boolean> {
+async function isWrittenReport({ deliveryMode, detail }: WorkItem, worktree: string, commit: string): Promise<boolean> {
   if (deliveryMode !== 'RESEARCH' || commit !== detail.baseCommitSha) return false;
-  const files = artifacts.map(({ path }) => path);
-  return !(await hasUncommittedWork(worktree, files));
+  return !(await hasUncommittedWork(worktree, presentedFiles(detail)));
 }
 
 /**
