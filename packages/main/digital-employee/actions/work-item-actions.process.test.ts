@@ -6,6 +6,7 @@ import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import { expect, it } from 'vitest';
 import { writePastedFile } from '../../agent-config/account/pasted-files.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import { BoardService } from '../../browser/boards/board-service.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
@@ -127,6 +128,7 @@ it('names the delivered files that would be lost with a worktree', async () => {
   git('commit', '--quiet', '--message', 'Add the text');
   writeFileSync(join(path, '对比.md'), 'not committed');
   writeFileSync(join(path, 'dist/earlier.csv'), 'presented before');
+  await new BoardService().create({ path: join(path, 'dist/白板.vboard'), title: 'Plan', actor: { type: 'user' } });
   const files = ['dist/报告.md', '对比.md', '说明[1].md', 'dist/gone.md', '/elsewhere.md'];
   const artifacts = files.map((file) => ({ path: file }));
   store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
@@ -134,7 +136,7 @@ it('names the delivered files that would be lost with a worktree', async () => {
     detail: { delivery: { artifacts } as DeliveryRecord, presentedFiles: ['dist/earlier.csv', '对比.md'] },
   });
   const list = () => ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
-  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md'];
+  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md', 'dist/白板.vboard'];
   expect(await list()).toMatchObject({ code: 0, data: { files: lost } });
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });

@@ -7,7 +7,7 @@ import { pathInside } from '../../core/base/path-inside.ts';
 import { presentedFiles } from '../delivery/delivery-record.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
-import { hasUncommittedWork } from '../project/uncommitted-work.ts';
+import { findBoardsOfUser, hasUncommittedWork } from '../project/uncommitted-work.ts';
 import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
@@ -60,12 +60,13 @@ export async function removeEarlierWorktrees(item: WorkItem, executions: WorkIte
 }
 
 /**
- * The files that the employee has presented, and those that the user has pasted into the conversation, that neither a
- * commit nor another folder has. They are deleted with the worktree.
+ * The files that the employee has presented, those that the user has pasted into the conversation, and the boards that the
+ * user has created, that neither a commit nor another folder has. They are deleted with the worktree.
  */
 export async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];
-  return [...(await findDelivered(worktreePath, detail)), ...findPasted(worktreePath)];
+  const [delivered, boards] = [await findDelivered(worktreePath, detail), await findBoardsOfUser(worktreePath)];
+  return [...new Set([...delivered, ...findPasted(worktreePath), ...boards])];
 }
 
 function findPasted(worktree: string): string[] {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { BoardService } from '../../browser/boards/board-service.ts';
 import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
@@ -147,7 +148,7 @@ test('research may present new files as its report, which are delivered once the
   writeFileSync(join(worktree, '报告.md'), 'a');
   writeFileSync(join(worktree, 'draft.md'), 'a');
   present('报告.md');
-  const error = '任务 Worktree 仍有未提交修改';
+  const error = '任务 Worktree 仍有未提交修改：draft.md';
   expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error });
   rmSync(join(worktree, 'draft.md'));
   expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED', error: null });
@@ -160,6 +161,18 @@ test('research may present new files as its report, which are delivered once the
   inWorktree('add', '--all');
   inWorktree('commit', '--quiet', '--message', 'Add the report');
   expect(await run('Committed it.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
+});
+
+test('a board that the user has created beside the session is no change of the employee', async () => {
+  const { worktree, run } = await runningItem();
+  const boards = new BoardService();
+  const create = (name: string, type: 'user' | 'agent') =>
+    boards.create({ path: join(worktree, name), title: 'Plan', actor: { type } });
+  await create('白板.vboard', 'user');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'COMPLETED', error: null });
+  await create('plan.vboard', 'agent');
+  const error = '任务 Worktree 仍有未提交修改：plan.vboard';
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error });
 });
 
 test('a reopened item delivers what its branch already had, unless the target branch has it', async () => {

@@ -246,7 +246,7 @@ test('an item whose worktree was deleted goes on in a new one, and keeps its ope
 test('a continued employee is told what stopped its last delivery, until it has delivered', async () => {
   const { repository } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
-  const reason = '上次未能交付的原因：任务 Worktree 仍有未提交修改';
+  const reason = '上次未能交付的原因：任务 Worktree 仍有未提交修改：left.txt';
   const lastPrompt = () => at.model.calls.at(-1)?.prompts.at(-1);
   const id = await at.create();
   at.model.reply(bash('echo > left.txt'), SUMMARY);
@@ -289,7 +289,7 @@ test('a tick during a slow read of the context does not settle the former run', 
   at.model.reply(bash('echo > left.txt'), SUMMARY);
   writeFileSync(gate, '');
   await at.start(id);
-  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改' });
+  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
 
   rmSync(gate);
   at.model.reply(commit('done.txt'), SUMMARY);
@@ -396,7 +396,7 @@ test('a checkout that is never clean blocks no task, and hides no work that was 
   const id = await at.create('RESEARCH');
   at.model.reply(bash('touch old.cs && echo > left.txt'), SUMMARY);
   await at.start(id);
-  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改' });
+  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
   at.model.reply(SUMMARY);
   await at.continue(id);
   await at.reaches(id, 'BLOCKED');
