@@ -73,6 +73,8 @@ export interface WorkItemDetail {
   reusableCapabilityKind?: string | null;
   resultType?: 'report';
   delivery?: DeliveryRecord;
+  /** Every file that the agent has presented; `delivery` has those of the last presentation. Paths as there. */
+  presentedFiles?: string[];
   regressionResult?: RegressionResult & { finishedAt: string };
   remoteRegressionJob?: { id: string; key: string; name: string; status: string };
   regressionAttempt?: number;

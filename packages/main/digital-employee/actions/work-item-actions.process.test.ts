@@ -6,6 +6,7 @@ import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import { expect, it } from 'vitest';
 import { writePastedFile } from '../../agent-config/account/pasted-files.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import { BoardService } from '../../browser/boards/board-service.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
@@ -126,12 +127,17 @@ it('names the delivered files that would be lost with a worktree', async () => {
   git('add', '--all');
   git('commit', '--quiet', '--message', 'Add the text');
   writeFileSync(join(path, '对比.md'), 'not committed');
+  writeFileSync(join(path, 'dist/earlier.csv'), 'presented before');
+  await new BoardService().create({ path: join(path, 'dist/白板.vboard'), title: 'Plan', actor: { type: 'user' } });
   const files = ['dist/报告.md', '对比.md', '说明[1].md', 'dist/gone.md', '/elsewhere.md'];
   const artifacts = files.map((file) => ({ path: file }));
   store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
-  store.update(id, { detail: { delivery: { artifacts } as DeliveryRecord } });
+  store.update(id, {
+    detail: { delivery: { artifacts } as DeliveryRecord, presentedFiles: ['dist/earlier.csv', '对比.md'] },
+  });
   const list = () => ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
-  expect(await list()).toMatchObject({ code: 0, data: { files: ['dist/报告.md', '对比.md'] } });
+  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md', 'dist/白板.vboard'];
+  expect(await list()).toMatchObject({ code: 0, data: { files: lost } });
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
 });
@@ -158,6 +164,27 @@ it('also removes the worktrees of earlier executions, unless something would be 
   const data = { removed: true, path: paths[2], item: { worktreePath: null } };
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0, data });
   expect(paths.map((path) => existsSync(path))).toEqual([false, true, false]);
+});
+
+it('removes no worktree whose HEAD has commits that are on no branch', async () => {
+  const { project, store, ask, id } = newActions();
+  const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });
+  const paths: string[] = [];
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-C', folder, '-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { encoding: 'utf8' });
+  for (const executionNumber of [1, 2]) {
+    const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001', { executionNumber });
+    store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+    git(path, 'checkout', '--quiet', '--detach');
+    git(path, 'commit', '--quiet', '--allow-empty', '--message', `Work ${executionNumber}`);
+    paths.push(path);
+  }
+  const last = paths[1] ?? '';
+  const commit = git(last, 'log', '-1', '--format=%h %s').trim();
+  expect(await clean()).toMatchObject({ code: 400, msg: expect.stringMatching(`不属于任何分支的提交.*\n${commit}$`) });
+  git(last, 'branch', 'kept');
+  expect(await clean()).toMatchObject({ code: 0, data: { removed: true, path: last } });
+  expect(paths.map((path) => existsSync(path))).toEqual([true, false]);
 });
 
 it('names the folder to delete when git could delete only a part of a worktree', async () => {

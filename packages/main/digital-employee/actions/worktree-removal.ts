@@ -4,9 +4,10 @@ import type { WorkItem, WorkItemDetail, WorkItemExecution } from '@velmor/shared
 import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
+import { presentedFiles } from '../delivery/delivery-record.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
-import { hasUncommittedWork } from '../project/uncommitted-work.ts';
+import { findBoardsOfUser, hasUncommittedWork } from '../project/uncommitted-work.ts';
 import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
@@ -27,14 +28,14 @@ export async function removeWorkItemWorktree(
   if (!existsSync(path)) return { removed: false, path };
   const undeletable = `Worktree 中有无法删除的文件，请手动删除该文件夹后再清理：${path}`;
   if (!isCompleteWorktree(path)) throw new Error(undeletable);
-  const withSubmodules = '--ignore-submodules=none';
   // Before a clean-up, the user has agreed that the delivered files are deleted.
   const delivered = await findDelivered(path, detail);
-  if (await hasUncommittedWork(path, [withSubmodules], delivered)) {
+  if (await hasUncommittedWork(path, delivered)) {
     throw new Error('Worktree 有未提交修改，请先处理后再清理');
   }
+  await requireCommitsOnBranches(path);
   // Git removes a checkout that is never clean only by force.
-  const isClean = (await runGit(path, ['status', '--porcelain', withSubmodules])) === '';
+  const isClean = (await runGit(path, ['status', '--porcelain', '--ignore-submodules=none'])) === '';
   const force = (await hasSubmodules(path)) || !isClean ? ['--force'] : [];
   recheck();
   await runGit(project, ['worktree', 'remove', ...force, path], { timeoutMs: REMOVAL_LIMIT_MS }).catch((error) => {
@@ -59,12 +60,13 @@ export async function removeEarlierWorktrees(item: WorkItem, executions: WorkIte
 }
 
 /**
- * The delivered files, and those that the user has pasted into the conversation, that neither a commit nor another folder
- * has. They are deleted with the worktree.
+ * The files that the employee has presented, those that the user has pasted into the conversation, and the boards that the
+ * user has created, that neither a commit nor another folder has. They are deleted with the worktree.
  */
 export async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];
-  return [...(await findDelivered(worktreePath, detail)), ...findPasted(worktreePath)];
+  const [delivered, boards] = [await findDelivered(worktreePath, detail), await findBoardsOfUser(worktreePath)];
+  return [...new Set([...delivered, ...findPasted(worktreePath), ...boards])];
 }
 
 function findPasted(worktree: string): string[] {
@@ -75,14 +77,24 @@ function findPasted(worktree: string): string[] {
 }
 
 async function findDelivered(worktreePath: string, detail: WorkItemDetail): Promise<string[]> {
-  const files = (detail.delivery?.artifacts ?? []).flatMap((artifact) => {
-    const path = pathInside(worktreePath, artifact.path) ?? pathInside(canonicalPath(worktreePath), artifact.path);
+  const files = presentedFiles(detail).flatMap((file) => {
+    const path = pathInside(worktreePath, file) ?? pathInside(canonicalPath(worktreePath), file);
     return path && existsSync(join(worktreePath, path)) ? [path] : [];
   });
   if (files.length === 0) return [];
   // Names with brackets or stars are no patterns, and those in Chinese are not to be escaped.
   const kept = await runGit(worktreePath, ['--literal-pathspecs', 'ls-files', '-z', '--', ...files]);
   return files.filter((path) => !kept.split('\0').includes(path));
+}
+
+/** Throws when the worktree's HEAD has commits that are on no branch. Git would forget them with the worktree. */
+async function requireCommitsOnBranches(worktree: string): Promise<void> {
+  const found = await runGit(worktree, ['rev-list', '--oneline', 'HEAD', '--not', '--branches', '--remotes', '--tags']);
+  if (found === '') return;
+  const [last = ''] = found.split(' ');
+  throw new Error(
+    `Worktree 有不属于任何分支的提交，请先为其创建分支再清理，例如 git -C "${worktree}" branch <分支名> ${last}：\n${found}`,
+  );
 }
 
 /**

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { BoardService } from '../../browser/boards/board-service.ts';
 import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
@@ -142,19 +143,36 @@ test('the changes that the user asks for after the report of a research task are
   expect(await run('Done as suggested.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
 });
 
-test('research may present a new file as its report, which is delivered once the user wants it committed', async () => {
+test('research may present new files as its report, which are delivered once the user wants them committed', async () => {
   const { worktree, present, run, inWorktree } = await runningItem('A', 'RESEARCH');
   writeFileSync(join(worktree, '报告.md'), 'a');
   writeFileSync(join(worktree, 'draft.md'), 'a');
   present('报告.md');
-  expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error: '任务 Worktree 仍有未提交修改' });
+  const error = '任务 Worktree 仍有未提交修改：draft.md';
+  expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error });
   rmSync(join(worktree, 'draft.md'));
   expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED', error: null });
   expect(await run('An answer to a question')).toMatchObject({ status: 'COMPLETED' });
+  writeFileSync(join(worktree, '表.csv'), 'a');
+  present('表.csv');
+  const { status, detail } = await run('The table');
+  expect([status, detail.delivery?.artifacts.map(({ path }) => path)]).toEqual(['COMPLETED', ['表.csv']]);
 
   inWorktree('add', '--all');
   inWorktree('commit', '--quiet', '--message', 'Add the report');
   expect(await run('Committed it.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
+});
+
+test('a board that the user has created beside the session is no change of the employee', async () => {
+  const { worktree, run } = await runningItem();
+  const boards = new BoardService();
+  const create = (name: string, type: 'user' | 'agent') =>
+    boards.create({ path: join(worktree, name), title: 'Plan', actor: { type } });
+  await create('白板.vboard', 'user');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'COMPLETED', error: null });
+  await create('plan.vboard', 'agent');
+  const error = '任务 Worktree 仍有未提交修改：plan.vboard';
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error });
 });
 
 test('a reopened item delivers what its branch already had, unless the target branch has it', async () => {
@@ -247,6 +265,22 @@ test('a submodule whose commit is only in the worktree is not delivered until it
   expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
 
   inLibrary('push', '--quiet', 'origin', 'HEAD:refs/heads/fix');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+test('unpushed commits of the user that the employee has merged are not published', async () => {
+  const { project, inWorktree, commit, run } = await runningItem();
+  inWorktree('-C', project, 'switch', '--quiet', '--create', 'ada/wip');
+  inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
+  commit('fix');
+  inWorktree('checkout', '--quiet', '-b', 'side');
+  commit('more');
+  inWorktree('checkout', '--quiet', '-');
+  inWorktree('merge', '--quiet', '--no-ff', 'side', 'ada/wip');
+  const error = expect.stringContaining('任务分支包含本地分支 ada/wip 未推送的提交');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
+
+  inWorktree('push', '--quiet', 'origin', 'ada/wip');
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 

@@ -8,7 +8,7 @@ import type {
   DeliverySection,
   DeliveryStatus,
 } from '@velmor/shared/digital-employee/delivery';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { jsonOf, textsOf } from '../../core/base/json-texts.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
@@ -59,11 +59,20 @@ export async function collectDeliveryArtifacts(
   messages: SessionMessage[],
   directory: string,
 ): Promise<DeliveryArtifact[]> {
-  const presentation = messages
-    .flatMap(({ parts }) => parts.map(presentationOf))
-    .findLast((each) => each !== undefined);
+  const presentation = presentationsIn(messages).at(-1);
   if (!presentation) return [];
   return Promise.all(presentation.files.map((file, index) => artifactOf(file, index, presentation.id, directory)));
+}
+
+/** All files that the user has been presented, those of earlier runs included. */
+export function collectPresentedFiles(detail: WorkItemDetail, messages: SessionMessage[], directory: string): string[] {
+  const files = presentationsIn(messages).flatMap((each) => each.files);
+  return [...new Set([...presentedFiles(detail), ...files.map((file) => pathInRun(file, directory))])];
+}
+
+/** Items that were delivered by an earlier version of the program know only their last presentation. */
+export function presentedFiles({ presentedFiles = [], delivery }: WorkItemDetail): string[] {
+  return [...new Set([...presentedFiles, ...(delivery?.artifacts ?? []).map(({ path }) => path)])];
 }
 
 /** What a run delivered, as the user reviews it. */
@@ -115,6 +124,10 @@ function references(values: Record<DeliveryReference['kind'], string | null | un
   );
 }
 
+function presentationsIn(messages: SessionMessage[]): Presentation[] {
+  return messages.flatMap(({ parts }) => parts.map(presentationOf)).filter((each) => each !== undefined);
+}
+
 /** Undefined unless the part is a successful call that presented files. */
 function presentationOf(part: unknown): Presentation | undefined {
   const { type, tool, state, callID, id } = fieldsOf(part);
@@ -147,7 +160,7 @@ async function artifactOf(
 ): Promise<DeliveryArtifact> {
   const found = await stat(resolve(directory, file)).catch(() => undefined);
   const available = found?.isFile() ?? false;
-  const path = (pathInside(directory, file) || file).replaceAll('\\', '/');
+  const path = pathInRun(file, directory);
   return {
     path,
     kind: artifactKind(path),
@@ -160,6 +173,11 @@ async function artifactOf(
     size: available && found ? found.size : 0,
     available,
   };
+}
+
+/** Relative to the run's folder, unless the file lies elsewhere. */
+function pathInRun(file: string, directory: string): string {
+  return (pathInside(directory, file) || file).replaceAll('\\', '/');
 }
 
 function artifactKind(path: string): DeliveryArtifact['kind'] {

@@ -1,5 +1,5 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
 import { recordBranches, takeOverBranch } from './employee-branch.ts';
@@ -12,7 +12,11 @@ async function runInWorktree() {
   commit('private.txt', 'develop');
   const { path, branch: branchName } = await createWorkItemWorktree(folder, 'a1', 'A');
   const inWorktree = (...args: string[]) => git('-C', path, ...args);
-  const item = { branchName, detail: { baseCommitSha: inWorktree('rev-parse', 'HEAD') } } as WorkItem;
+  const item = {
+    branchName,
+    targetBranch: 'main',
+    detail: { baseCommitSha: inWorktree('rev-parse', 'HEAD') },
+  } as WorkItem;
   await recordBranches(path);
   return { git, path, inWorktree, branchName, takeOver: (branch: string) => takeOverBranch(path, branch, item) };
 }
@@ -32,6 +36,40 @@ test.each([
   expect(await takeOver(branch)).toBe(isTaken);
   expect(inWorktree('branch', '--show-current')).toBe(isTaken ? branchName : branch);
   expect(inWorktree('rev-parse', 'HEAD')).toBe(commit);
+});
+
+test.each([
+  ['made during the run', [['branch', 'ada/wip', 'main']]],
+  [
+    'made during the run, with a commit,',
+    [
+      ['switch', '--quiet', '--create', 'ada/wip', 'main'],
+      ['commit', '--quiet', '--allow-empty', '--message', 'Private'],
+      ['switch', '--quiet', 'develop'],
+    ],
+  ],
+  ['pushed during the run', [['push', '--quiet', 'origin', 'develop:refs/heads/ada/wip']]],
+])('a branch that somebody else has %s is never taken over', async (_, steps) => {
+  const { git, inWorktree, takeOver } = await runInWorktree();
+  // The employee comes to it later.
+  vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const step of steps) git(...step);
+  vi.unstubAllEnvs();
+  inWorktree('checkout', '--quiet', 'ada/wip');
+  inWorktree('commit', '--quiet', '--allow-empty', '--message', 'Fix it');
+  expect(await takeOver('ada/wip')).toBe(false);
+  expect(inWorktree('branch', '--show-current')).toBe('ada/wip');
+});
+
+test('a branch of the employee is taken over with the updates that it got from the target branch', async () => {
+  const { git, inWorktree, takeOver } = await runInWorktree();
+  inWorktree('checkout', '--quiet', '-b', 'fix');
+  for (const message of ['One', 'Two']) inWorktree('commit', '--quiet', '--allow-empty', '--message', message);
+  git('push', '--quiet', 'origin', 'develop:main');
+  inWorktree('rebase', '--quiet', 'origin/main');
+  inWorktree('commit', '--quiet', '--allow-empty', '--amend', '--message', 'Three');
+  expect(await takeOver('fix')).toBe(true);
 });
 
 test('a branch of the employee stays one when the run breaks off, and a pushed one can be pushed again', async () => {

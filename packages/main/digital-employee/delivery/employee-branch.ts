@@ -1,15 +1,25 @@
 // Agents often begin with a branch of their own, such as "fix/login". Such work is delivered under the item's branch, but
-// a branch of the user's never is, because its unpushed commits would be published with it.
+// a branch of the user's never is, because its unpushed commits would be published with it. The user works in the same
+// repository at the same time, so only the log of the worktree's HEAD tells what the employee has made.
 import { rmSync, writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
-import { runProgram } from '../project/run-program.ts';
 
 const LIMITS = { timeoutMs: 120_000, maxOutputBytes: 64 * 1024 * 1024 };
 const LOCAL = 'refs/heads/';
+const CHECKOUT = 'checkout: ';
+
+/** One move of a HEAD or a branch, as git has logged it. */
+interface Move {
+  commit: string;
+  /** When the commit was made, and when this move was. Both in seconds. */
+  committed: string;
+  time: string;
+  reason: string;
+}
 
 /** The commits of the branches that were there when the run began, by their full names. */
 type KnownBranches = Map<string, string>;
@@ -43,12 +53,38 @@ export async function takeOverBranch(worktree: string, branch: string, item: Wor
     () => true,
   );
   const start = isRenamed ? item.detail.baseCommitSha : own;
-  if (!start || !(await isCommitOnHead(worktree, start)) || (await hasPrivateCommits(worktree, start, known)))
-    return false;
+  if (!start || !(await isCommitOnHead(worktree, start))) return false;
+  const moves = await readMoves(worktree, 'HEAD');
+  const isMade = await hasMadeBranch(worktree, moves, branch, item.branchName);
+  if (!isMade || (await hasForeignCommits(worktree, moves, item, [start, known.get(own) ?? start]))) return false;
   // Its settings would be added to those of the item's branch, and git then does not know where to push.
   await runGit(worktree, ['config', '--remove-section', `branch.${branch}`]).catch(() => {});
   await runGit(worktree, ['branch', '--move', '--force', branch, item.branchName]);
   return true;
+}
+
+/**
+ * The user's branch whose unpushed commits the employee has merged into its own work. They would be published with it.
+ * Those of the branches from which the item starts and into which it goes may be.
+ */
+export async function findPrivateBranch(worktree: string, item: WorkItem): Promise<string | undefined> {
+  const { branchName, sourceBranch, targetBranch, detail } = item;
+  if (!branchName || !detail.baseCommitSha) return undefined;
+  // The log of HEAD is lost with a deleted worktree, that of the branch is not.
+  const moves = [...(await readMoves(worktree, 'HEAD')), ...(await readMoves(worktree, LOCAL + branchName))];
+  const shared = [sourceBranch, targetBranch].filter(Boolean).map((name) => LOCAL + name);
+  const excluded = [detail.baseCommitSha, ...shared];
+  const foreign = await listForeignCommits(worktree, moves, excluded, '--not', '--remotes');
+  if (foreign.length === 0) return undefined;
+  const others = ['--not', '--remotes', `--exclude=${branchName}`, '--branches'];
+  const onNoOther = new Set(await listForeignCommits(worktree, moves, excluded, ...others));
+  const commit = foreign.find((each) => !onNoOther.has(each));
+  if (!commit) return undefined;
+  const refs = await runGit(worktree, ['for-each-ref', '--format=%(refname)', `--contains=${commit}`, LOCAL], LIMITS);
+  return refs
+    .split('\n')
+    .map(branchOf)
+    .find((name) => name !== branchName);
 }
 
 /** After the end of a run, whatever branch is checked out next is not the employee's. */
@@ -56,14 +92,55 @@ export async function forgetBranches(worktree: string): Promise<void> {
   rmSync(await recordOf(worktree), { force: true });
 }
 
-/** Whether HEAD has commits, besides those of `start`, that another local branch had before the run and no remote has. */
-async function hasPrivateCommits(worktree: string, start: string, known: KnownBranches): Promise<boolean> {
-  const count = (...excluded: string[]) => {
-    const args = ['rev-list', '--count', '--ignore-missing', '--stdin', 'HEAD', `^${start}`, '--not', '--remotes'];
-    return runProgram('git', ['-C', worktree, ...args], { ...LIMITS, input: excluded.join('\n') });
-  };
-  const local = [...known].filter(([name]) => name.startsWith(LOCAL)).map(([, commit]) => `^${commit}`);
-  return (await count()) !== (await count(...local));
+/** Whether the worktree has made the checked-out branch, or renamed the item's own to it. */
+async function hasMadeBranch(worktree: string, moves: Move[], branch: string, own: string): Promise<boolean> {
+  const created = (await readMoves(worktree, LOCAL + branch)).at(-1)?.time;
+  // "git checkout -b" logs both at the same time.
+  return moves.some(
+    ({ time, reason }) =>
+      (time === created && reason.startsWith(CHECKOUT)) ||
+      reason === `Branch: renamed ${LOCAL}${own} to ${LOCAL}${branch}`,
+  );
+}
+
+/**
+ * Whether HEAD has commits that were not made in this worktree. Those of the branches from which the item starts and into
+ * which it goes do not count, because the employee may have updated its work with them.
+ */
+async function hasForeignCommits(
+  worktree: string,
+  moves: Move[],
+  { sourceBranch, targetBranch }: WorkItem,
+  earlier: string[],
+): Promise<boolean> {
+  const hosted = [sourceBranch, targetBranch].filter(Boolean).map((name) => `refs/remotes/origin/${name}`);
+  return (await listForeignCommits(worktree, moves, [...earlier, ...hosted])).length > 0;
+}
+
+/** The commits of HEAD that were not made in this worktree, without those that the excluded refs have. */
+async function listForeignCommits(
+  worktree: string,
+  moves: Move[],
+  excluded: string[],
+  ...options: string[]
+): Promise<string[]> {
+  const input = excluded.map((ref) => `^${ref}`).join('\n');
+  const args = ['rev-list', '--ignore-missing', '--stdin', 'HEAD', ...options];
+  const commits = (await runGit(worktree, args, { ...LIMITS, input })).split('\n').filter(Boolean);
+  // A commit that HEAD has only moved to is older than the move.
+  const made = moves.filter(({ committed, time, reason }) => committed === time && !reason.startsWith(CHECKOUT));
+  const own = new Set(made.map(({ commit }) => commit));
+  return commits.filter((commit) => !own.has(commit));
+}
+
+/** Newest first. Empty when git keeps no log. */
+async function readMoves(worktree: string, ref: string): Promise<Move[]> {
+  const format = ['--no-show-signature', '--date=unix', '--format=%H %ct %gd %gs'];
+  const log = await runGit(worktree, ['log', '--walk-reflogs', ...format, ref, '--'], LIMITS);
+  return log.split('\n').flatMap((line) => {
+    const [, commit, committed, time, reason] = /^(\w+) (\d+) .*@\{(\d+)\} ?(.*)$/.exec(line) ?? [];
+    return commit && committed && time ? [{ commit, committed, time, reason: reason ?? '' }] : [];
+  });
 }
 
 async function knownBranches(worktree: string): Promise<KnownBranches | null> {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
@@ -61,6 +61,27 @@ test('a regression runs on the target branch as it is hosted, and leaves nothing
   expect(git('for-each-ref', 'refs/velmor')).toBe('');
   expect(git('branch', '--show-current')).toBe('main');
   expect(log.warn).not.toHaveBeenCalled();
+});
+
+test('a regression has the submodules that the project uses', async () => {
+  const library = repositoryWithOrigin('library.test');
+  const { folder, git } = repositoryWithOrigin('gitlab.test');
+  vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file:ssh');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const name of ['used', 'unused']) git('submodule', '--quiet', 'add', library.bare, name);
+  git('commit', '--quiet', '--message', 'Use the library');
+  git('push', '--quiet');
+  git('submodule', '--quiet', 'deinit', 'unused');
+  const item = { id: 'item', workspacePathSnapshot: folder, targetBranch: 'main' } as WorkItem;
+  const run = (command: string) => runLocalRegression(item, { command, cwd: '.' }, { warn: vi.fn() });
+  expect(await run('ls used unused')).toMatchObject({ status: 'passed', output: 'unused:\n\nused:\nREADME.md\n' });
+
+  renameSync(library.bare, `${library.bare}-away`);
+  expect(await run('true')).toMatchObject({ status: 'passed' });
+  expect(await run('cat used/README.md')).toMatchObject({
+    output: expect.stringMatching(/^子模块检出失败：.*README/s),
+  });
+  expect(git('worktree', 'list').split('\n')).toHaveLength(1);
 });
 
 test('an npm package that is made during a regression does not contain its worktree', async () => {

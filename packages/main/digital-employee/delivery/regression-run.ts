@@ -5,6 +5,7 @@ import { stripVTControlCharacters } from 'node:util';
 import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { killTree } from '../../agent-server/process/child-program.ts';
+import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
@@ -19,6 +20,8 @@ const TIME_LIMIT_MS = 600_000;
 const KILL_DELAY_MS = 1000;
 const KEPT_OUTPUT = 12_000;
 const GIT_LIMITS = { timeoutMs: 60_000 };
+/** They are cloned from their own remotes. */
+const SUBMODULES_LIMIT_MS = 600_000;
 
 /**
  * Runs the command on the target branch as the hosting service has it, in a worktree of its own that is removed
@@ -45,13 +48,33 @@ export async function runLocalRegression(
     const commit = await git('rev-parse', '--verify', `${ref}^{commit}`);
     folder = await freeFolder(project, join(verificationFolder(project), hash));
     await addWorktree(project, folder, ['--force', '--force', '--detach', folder, commit], GIT_LIMITS);
+    const missing = await checkOutSubmodules(folder);
     const commandFolder = resolveRegressionDirectory(folder, config.cwd);
     if (!existsSync(commandFolder)) throw new Error(`目标分支缺少回归目录：${config.cwd}`);
-    return { ...(await runRegressionCommand(config.command, commandFolder)), verifiedCommit: commit };
+    const result = await runRegressionCommand(config.command, commandFolder);
+    // Many commands do not need them, but for one that does, this is the reason of its failure.
+    const output = missing && result.status === 'failed' ? `${missing}\n${result.output}` : result.output;
+    return { ...result, output, verifiedCommit: commit };
   } finally {
     const warn = (error: unknown) => log.warn(`[DigitalEmployee] regression clean-up failed item=${item.id}`, error);
     if (folder) await removeWorktree(project, folder).catch(warn);
     await git('update-ref', '-d', ref).catch(warn);
+  }
+}
+
+/**
+ * Checks out the submodules that the project uses, in the user's checkout or in a worktree: git's settings for them are
+ * those of the repository. Returns why it failed, or an empty text.
+ */
+async function checkOutSubmodules(folder: string): Promise<string> {
+  const submodule = (...args: string[]) =>
+    runGit(folder, ['submodule', '--quiet', ...args], { timeoutMs: SUBMODULES_LIMIT_MS });
+  try {
+    await submodule('update');
+    await submodule('foreach', 'git submodule --quiet update --init --recursive');
+    return '';
+  } catch (error) {
+    return `子模块检出失败：${messageOf(error)}`;
   }
 }
 

@@ -23,12 +23,17 @@ import { classifyDelivery, currentDeliveryMode } from '../project/delivery-templ
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { fetchBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
-import { hasUncommittedWork } from '../project/uncommitted-work.ts';
+import { findUncommittedWork } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
-import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
+import {
+  buildDeliveryRecord,
+  collectDeliveryArtifacts,
+  collectPresentedFiles,
+  presentedFiles,
+} from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
-import { forgetBranches, takeOverBranch } from './employee-branch.ts';
+import { findPrivateBranch, forgetBranches, takeOverBranch } from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
 import {
@@ -41,6 +46,7 @@ import {
 } from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
+const MAX_NAMED_FILES = 10;
 const RETRY_FAILED = 'merge_request.retry_failed';
 /** Over a slow line. */
 const FETCH_LIMIT_MS = 600_000;
@@ -101,7 +107,14 @@ export class Settlement {
       artifacts: messages ? await collectDeliveryArtifacts(messages, folder) : (item.detail.delivery?.artifacts ?? []),
     };
     const { detail } = this.current(item);
-    if (messages) this.store().update(item.id, { detail: { ...detail, ...summaryDetail(outcome.summary) } });
+    if (messages) {
+      const presented = collectPresentedFiles(detail, messages, folder);
+      const reported = {
+        ...summaryDetail(outcome.summary),
+        ...(presented.length > 0 && { presentedFiles: presented }),
+      };
+      this.store().update(item.id, { detail: { ...detail, ...reported } });
+    }
 
     if (item.worktreePath && item.branchName) await this.settleWorktree(item, item.worktreePath, outcome);
     else this.completeReport(item, outcome, { executionMode: 'workspace' });
@@ -126,14 +139,15 @@ export class Settlement {
     }
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
     // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
-    const clean =
-      found.clean || item.status === 'MR_PENDING' || (await isWrittenReport(item, worktreePath, commit, outcome));
+    const isHeldBack = !found.clean && item.status !== 'MR_PENDING';
+    const uncommitted = isHeldBack ? await findUncommittedWork(worktreePath, this.reportFiles(item, commit)) : [];
+    const clean = uncommitted.length === 0;
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }
     if (branch !== item.branchName && !(await takeOverBranch(worktreePath, branch, item))) {
       throw new UndeliverableError(
-        `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次成果移到任务分支后自动交付`,
+        `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次提交（不含该分支原有的提交）移到任务分支后自动交付`,
       );
     }
     await forgetBranches(worktreePath);
@@ -148,11 +162,27 @@ export class Settlement {
     if (delivery.kind === 'BLOCKED') {
       this.current(item);
       this.storeRecord(item.id, 'BLOCKED', outcome);
-      throw new UndeliverableError(delivery.message);
+      throw new UndeliverableError(clean ? delivery.message : `${delivery.message}：${listOf(uncommitted)}`);
+    }
+    const privateBranch =
+      delivery.kind === 'CODE' && item.status === 'SETTLING' && (await findPrivateBranch(worktreePath, item));
+    if (privateBranch) {
+      throw new UndeliverableError(
+        `任务分支包含本地分支 ${privateBranch} 未推送的提交，交付会将其公开。请先推送该分支，或由员工从任务分支中移除这些提交，再继续执行`,
+      );
     }
     if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);
     else if (item.status === 'SETTLING') this.completeReport(item, outcome);
     else throw new UndeliverableError(`任务分支 ${item.branchName} 已不包含待交付的提交`);
+  }
+
+  /**
+   * The files that research has presented, as long as there is no commit. It may not commit them, so they stay new files of
+   * its worktree.
+   */
+  private reportFiles(item: WorkItem, commit: string): string[] {
+    const { deliveryMode, detail } = this.current(item);
+    return deliveryMode === 'RESEARCH' && commit === detail.baseCommitSha ? presentedFiles(detail) : [];
   }
 
   private completeReport(item: WorkItem, run: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
@@ -349,19 +379,10 @@ function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
 }
 
-/**
- * Whether research has left nothing but files that it has presented. It may not commit them, so they stay new files of its
- * worktree.
- */
-async function isWrittenReport(
-  { deliveryMode, detail }: WorkItem,
-  worktree: string,
-  commit: string,
-  { artifacts }: Outcome,
-): Promise<boolean> {
-  if (deliveryMode !== 'RESEARCH' || commit !== detail.baseCommitSha) return false;
-  const files = artifacts.map(({ path }) => path);
-  return !(await hasUncommittedWork(worktree, [], files));
+/** The employee and the user need no more names to find out what was left. */
+function listOf(files: string[]): string {
+  const named = files.slice(0, MAX_NAMED_FILES).join('、');
+  return files.length > MAX_NAMED_FILES ? `${named} 等 ${files.length} 个文件` : named;
 }
 
 /**

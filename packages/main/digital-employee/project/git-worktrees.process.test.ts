@@ -208,6 +208,21 @@ test('only what somebody has changed makes a worktree unclean', async () => {
   expect(await isClean()).toBe(false);
 });
 
+test('unfinished work in a submodule counts, although the project tells git to ignore it', async () => {
+  const repo = repository();
+  const library = repository();
+  git(repo, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'library');
+  git(repo, 'config', '--file', '.gitmodules', 'submodule.library.ignore', 'all');
+  git(repo, 'config', 'diff.ignoreSubmodules', 'all');
+  git(repo, 'add', '--all', '--force');
+  git(repo, 'commit', '--quiet', '-m', 'Add the library');
+  const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  git(path, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'update', '--init');
+  expect((await readWorktreeStatus(path)).clean).toBe(true);
+  writeFileSync(join(path, 'library/first'), 'edited');
+  expect((await readWorktreeStatus(path)).clean).toBe(false);
+});
+
 test('items that start at the same time do not disturb each other', async () => {
   const repo = repository();
   const start = () => Promise.all(['a1', 'a2', 'a3'].map((id) => createWorkItemWorktree(repo, id, 'BUG-1')));

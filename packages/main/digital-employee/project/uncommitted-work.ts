@@ -5,12 +5,14 @@ import { createHash } from 'node:crypto';
 import { createReadStream, lstatSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
+import { readBoardFile } from '../../browser/boards/board-file.ts';
 import { runGit } from './run-git.ts';
 
 /** Filters such as that of git-lfs run for each file. */
 const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
 const MODIFIED = ' M';
 const NEW = '??';
+const BOARD_ENDING = '.vboard';
 
 interface Change {
   /** The two letters of git's short status. */
@@ -28,53 +30,70 @@ export async function recordFirstChanges(worktree: string): Promise<void> {
   if (found.length > 0) writeFileSync(await recordOf(worktree), found.join('\0'));
 }
 
+/** Whether a worktree has uncommitted changes that somebody has made there. */
+export async function hasUncommittedWork(worktree: string, delivered?: readonly string[]): Promise<boolean> {
+  return (await findUncommittedWork(worktree, delivered)).length > 0;
+}
+
 /**
- * Whether a worktree has uncommitted changes that somebody has made there.
- * @param options Further ones for "git status".
+ * The files with uncommitted changes that somebody has made in a worktree. Boards that the user has created beside the
+ * employee's session are not among them.
  * @param delivered New files that do not count, because the user has them as a delivery.
  */
-export async function hasUncommittedWork(
-  worktree: string,
-  options: string[] = [],
-  delivered: readonly string[] = [],
-): Promise<boolean> {
-  const found = await listChanges(worktree, options);
+export async function findUncommittedWork(worktree: string, delivered: readonly string[] = []): Promise<string[]> {
+  const found = await listChanges(worktree);
   const changes = found.filter(({ state, path }) => state !== NEW || !delivered.includes(path));
-  if (changes.length === 0) return false;
+  if (changes.length === 0) return [];
   const first = new Set(
     readIfPresent(await recordOf(worktree))
       ?.toString()
       .split('\0'),
   );
+  const work: string[] = [];
   const modified: string[] = [];
   for (const change of changes) {
     if (first.size > 0 && first.has((await describe(worktree, change)) ?? '')) continue;
-    if (change.state !== MODIFIED) return true;
-    modified.push(change.path);
+    if (change.state === MODIFIED) modified.push(change.path);
+    else if (change.state !== NEW || !(await isBoardOfUser(worktree, change.path))) work.push(change.path);
   }
-  return modified.length > 0 && !(await areAsCheckedOut(worktree, modified));
+  return modified.length > 0 ? [...work, ...(await findChanged(worktree, modified))] : work;
 }
 
-async function listChanges(worktree: string, options: string[] = []): Promise<Change[]> {
-  // The user may have switched off the search for untracked files, but a new file of an employee must not be missed.
-  const status = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...options];
-  const list = await runGit(worktree, status, LIMITS);
+/** The boards of a worktree that the user has created there, and that no commit has. */
+export async function findBoardsOfUser(worktree: string): Promise<string[]> {
+  const list = await runGit(worktree, ['ls-files', '--others', '-z', '--', `*${BOARD_ENDING}`], LIMITS);
+  const boards: string[] = [];
+  for (const path of list.split('\0')) if (await isBoardOfUser(worktree, path)) boards.push(path);
+  return boards;
+}
+
+async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {
+  if (!path.endsWith(BOARD_ENDING)) return false;
+  const board = await readBoardFile(join(worktree, path)).catch(() => undefined);
+  return board?.metadata.createdBy.type === 'user';
+}
+
+async function listChanges(worktree: string): Promise<Change[]> {
+  // The user may have told git to ignore untracked files, or changes in submodules. Those of an employee must not be missed.
+  const everything = ['--untracked-files=all', '--ignore-submodules=none'];
+  const list = await runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...everything], LIMITS);
   const entries = list.split('\0').filter(Boolean);
   return entries.map((entry) => ({ state: entry.slice(0, 2), path: entry.slice(3) }));
 }
 
-/** Whether the files are what git writes when it checks them out, which it does here into a folder beside its index. */
-async function areAsCheckedOut(worktree: string, paths: string[]): Promise<boolean> {
+/** The files that are not what git writes when it checks them out, which it does here into a folder beside its index. */
+async function findChanged(worktree: string, paths: string[]): Promise<string[]> {
   const copies = mkdtempSync(await gitPath(worktree, 'velmor-checkout-'));
   try {
     const checkout = ['checkout-index', '--quiet', '-z', '--stdin', `--prefix=${copies}/`];
     // A file that cannot be checked out has no copy, and counts as changed.
     await runGit(worktree, checkout, { ...LIMITS, input: paths.join('\0') }).catch(() => {});
+    const changed: string[] = [];
     for (const path of paths) {
       const content = await contentOf(join(worktree, path));
-      if (content === null || content !== (await contentOf(join(copies, path)))) return false;
+      if (content === null || content !== (await contentOf(join(copies, path)))) changed.push(path);
     }
-    return true;
+    return changed;
   } finally {
     rmSync(copies, { recursive: true, force: true });
   }

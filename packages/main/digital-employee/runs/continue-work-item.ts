@@ -99,7 +99,10 @@ export class WorkItemContinuation {
     const { preparation } = this.needs;
     const item = await preparation.attachFeedbackLog(blocked);
     const { id } = item;
-    const place = (await needsWorktree(item.workspacePathSnapshot))
+    // The session stays in its folder, although the employee may have made a repository of a plain one.
+    const { executionMode } = item.detail;
+    const isGit = executionMode ? executionMode === 'worktree' : await needsWorktree(item.workspacePathSnapshot);
+    const place = isGit
       ? await this.checkOut(item)
       : { directory: item.executionWorkspaceId || item.workspacePathSnapshot, branch: null };
     const directory = requireDirectory(place.directory, '任务执行目录不存在');

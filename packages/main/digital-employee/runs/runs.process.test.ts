@@ -105,6 +105,20 @@ test('a run outside git ends as a report, and a failed one is blocked until it i
   expect(await start(deleted)).toMatchObject({ code: 500, msg: '任务状态已变化，请刷新后重试' });
 });
 
+test('a plain folder that the employee makes a repository stays the place of its run', async () => {
+  const folder = testFolder();
+  const { model, create, start, continue: goOn, reaches } = await employeeAtWork(folder);
+  const id = await create();
+  const commitAll = 'git add -A && git -c user.name=A -c user.email=a@test commit -qm one';
+  model.reply(bash(`git init -q && echo > one.txt && ${commitAll}`), REFUSAL);
+  await start(id);
+  const { rootSessionId } = await reaches(id, 'BLOCKED');
+  expect(existsSync(join(folder, '.git'))).toBe(true);
+  model.reply(SUMMARY);
+  expect(await goOn(id)).toMatchObject({ code: 0, data: { session: { id: rootSessionId } } });
+  expect(await reaches(id, 'COMPLETED')).toMatchObject({ executionWorkspaceId: folder, worktreePath: null });
+});
+
 test('a commit becomes a merge request, and a stopped run, a deleted session and a killed server lose none', async () => {
   const { repository, requests } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
@@ -232,7 +246,7 @@ test('an item whose worktree was deleted goes on in a new one, and keeps its ope
 test('a continued employee is told what stopped its last delivery, until it has delivered', async () => {
   const { repository } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
-  const reason = '上次未能交付的原因：任务 Worktree 仍有未提交修改';
+  const reason = '上次未能交付的原因：任务 Worktree 仍有未提交修改：left.txt';
   const lastPrompt = () => at.model.calls.at(-1)?.prompts.at(-1);
   const id = await at.create();
   at.model.reply(bash('echo > left.txt'), SUMMARY);
@@ -275,7 +289,7 @@ test('a tick during a slow read of the context does not settle the former run', 
   at.model.reply(bash('echo > left.txt'), SUMMARY);
   writeFileSync(gate, '');
   await at.start(id);
-  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改' });
+  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
 
   rmSync(gate);
   at.model.reply(commit('done.txt'), SUMMARY);
@@ -382,7 +396,7 @@ test('a checkout that is never clean blocks no task, and hides no work that was 
   const id = await at.create('RESEARCH');
   at.model.reply(bash('touch old.cs && echo > left.txt'), SUMMARY);
   await at.start(id);
-  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改' });
+  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
   at.model.reply(SUMMARY);
   await at.continue(id);
   await at.reaches(id, 'BLOCKED');
