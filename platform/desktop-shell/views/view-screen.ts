@@ -1,10 +1,19 @@
 import type { PageTarget } from '../chromium/page-target.ts';
+import type { ProtocolClient } from '../chromium/protocol-client.ts';
 import { Emitter } from '../emitter.ts';
 import type { Size } from '../windows/window-frame.ts';
 import { askPage } from './page-functions.ts';
 import { PictureStream } from './picture-stream.ts';
-import type { FieldPopup, FrameReport, KeyInput, MouseInput, ViewEffect, ViewInput } from './view-calls.ts';
-import { boxOfField, type FileChooser, type FrameScript, type ViewFrames } from './view-frames.ts';
+import type {
+  ClipboardContent,
+  FieldPopup,
+  FrameReport,
+  KeyInput,
+  MouseInput,
+  ViewEffect,
+  ViewInput,
+} from './view-calls.ts';
+import { boxOfField, type FileChooser, type FrameScript, fillClipboard, type ViewFrames } from './view-frames.ts';
 import { ACT_LASTS_MS } from './view-navigation.ts';
 import type { ViewWindow } from './view-window.ts';
 
@@ -12,6 +21,9 @@ import type { ViewWindow } from './view-window.ts';
 const FIRST_SIZE = { width: 1280, height: 720 };
 const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
 const SHIFT = 8;
+
+/** The text that the user has copied in a view, while the clipboard of its browser still holds it. */
+const copiedTexts = new WeakMap<ProtocolClient, string>();
 
 interface ScreenNeeds {
   target: PageTarget;
@@ -37,6 +49,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   /** Counts the user's clicks and Tabs. */
   private focusMoves = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
+  /** The last press or change of the clipboard, which later keys depend on. */
   private lastPress: Promise<unknown> = Promise.resolve();
   /** The document whose field the user is choosing for. */
   private popupOwner: FrameScript | null = null;
@@ -83,6 +96,10 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     this.lastUserAct = Date.now();
     this.emit('used');
     if (entersText(input)) this.emit('text-entered');
+    if ('paste' in input) {
+      const { paste } = input;
+      this.lastPress = this.lastPress.then(() => paste && this.provide(paste)).catch(() => undefined);
+    }
     // The browser sends keys to the frame that has the focus, and a press moves it only once its frame has handled it.
     const typed = this.lastPress.then(() => this.type(input));
     // This fails when the page has closed.
@@ -90,11 +107,15 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   /** Resolves when the page has reported what it copied. */
-  async copy(command: 'copy' | 'cut'): Promise<void> {
-    this.send({ key: { type: 'rawKeyDown', commands: [command] } });
-    await this.lastTyping;
-    // The report can be a little later than the end of the key. It fails when the page has gone.
-    await this.needs.target.session.send('Runtime.evaluate', { expression: '' }).catch(() => undefined);
+  async copy(command: 'copy' | 'cut', by: KeyInput): Promise<void> {
+    // The report can be a little later than the end of the key.
+    const press = async (key: KeyInput) => {
+      this.send({ key: { ...key, commands: [command] } });
+      await this.lastTyping;
+      return askPage(this.needs.target.session, 'contentType');
+    };
+    // The viewer of PDF files takes the key for itself, and then the page does not hear of the copy.
+    if ((await press(by)) === 'application/pdf') await press({ type: 'rawKeyDown' });
   }
 
   /** Resolves when the page has had all that the user has typed so far. */
@@ -137,6 +158,13 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       return session.send('Input.dispatchKeyEvent', input.key);
     }
     if ('text' in input) return session.send('Input.insertText', input);
+    if ('paste' in input) {
+      const isPlain = ((input.by.modifiers ?? 0) & SHIFT) !== 0 && input.by.key !== 'Insert';
+      return session.send('Input.dispatchKeyEvent', {
+        ...input.by,
+        commands: [isPlain ? 'pasteAndMatchStyle' : 'paste'],
+      });
+    }
     if ('composing' in input) {
       const { length } = input.composing;
       const selection = { selectionStart: length, selectionEnd: length };
@@ -145,6 +173,15 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     const expression = `pageScript.choose(${JSON.stringify(input.choice)})`;
     const { process, contextId } = this.popupOwner ?? {};
     return process?.session.send('Runtime.evaluate', { expression, contextId });
+  }
+
+  /** What comes from a view is still in its browser's clipboard, with all formats that its page has given it. */
+  private async provide(content: ClipboardContent): Promise<void> {
+    const { target } = this.needs;
+    const isFromView = copiedTexts.get(target.client) === content.text && (content.text || content.html) !== '';
+    if (isFromView) return;
+    copiedTexts.delete(target.client);
+    await fillClipboard(target, content);
   }
 
   private isUserActing(): boolean {
@@ -170,10 +207,14 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   private hear(report: FrameReport, from: FrameScript): void {
+    const { client } = this.needs.target;
+    if ('copied' in report) copiedTexts.delete(client);
     if ('playing' in report) this.pictures.raiseRate();
     else if (!this.isUserActing()) return;
-    else if ('copied' in report) this.emit('effect', report);
-    else if ('printing' in report) this.emit('print-refused');
+    else if ('copied' in report) {
+      copiedTexts.set(client, report.copied.text);
+      this.emit('effect', report);
+    } else if ('printing' in report) this.emit('print-refused');
     else this.showPopup(report.popup, from);
   }
 
@@ -194,7 +235,6 @@ export class ViewScreen extends Emitter<ScreenEvents> {
 
 function entersText(input: Exclude<ViewInput, { mouse: MouseInput }>): boolean {
   if (!('key' in input)) return true;
-  const { text = '', commands = [] } = input.key;
   // Enter, Tab and Space also move through a page.
-  return text > ' ' || commands.some((command) => command.startsWith('paste'));
+  return (input.key.text ?? '') > ' ';
 }
