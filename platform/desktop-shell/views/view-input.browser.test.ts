@@ -186,7 +186,7 @@ test.each(PLACES)('what the user cuts in %s can be pasted before it has reached 
 
 test.each(PLACES)('%s gets the key and a paste event with the text and its HTML', async (place) => {
   const { page, clickRow, hears } = await show(
-    `<div contenteditable onkeydown="event.ctrlKey && event.key === 'v' && say('key')"
+    `<div contenteditable onkeydown="event.key.length === 1 && say(event.key.toLowerCase())"
       onpaste="for (const type of ['plain', 'html']) say(event.clipboardData.getData('text/' + type)); return false"
       oncopy="say('copied')"></div>`,
     place,
@@ -195,8 +195,8 @@ test.each(PLACES)('%s gets the key and a paste event with the text and its HTML'
     `navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'a\\n  b', 'text/html': '<b>b</b>' })])`,
   );
   await clickRow(0);
-  await page.keyboard.press('Control+v');
-  await hears('key', 'a\n  b', expect.stringContaining('<b>b</b>'));
+  for (const keys of ['Control+v', 'Control+Shift+V', 'x']) await page.keyboard.press(keys);
+  await hears('v', 'a\n  b', expect.stringContaining('<b>b</b>'), 'v', 'a\n  b', '', 'x');
 });
 
 test.each(PLACES)('a cut picture, and what only the page understands, can be pasted in %s', async (place) => {

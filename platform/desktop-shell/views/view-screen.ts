@@ -97,8 +97,8 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     this.emit('used');
     if (entersText(input)) this.emit('text-entered');
     if ('paste' in input) {
-      const { paste } = input;
-      this.lastPress = this.lastPress.then(() => paste && this.provide(paste)).catch(() => undefined);
+      const { paste, by } = input;
+      this.lastPress = this.lastPress.then(() => paste && this.provide(paste, by)).catch(() => undefined);
     }
     // The browser sends keys to the frame that has the focus, and a press moves it only once its frame has handled it.
     const typed = this.lastPress.then(() => this.type(input));
@@ -158,13 +158,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       return session.send('Input.dispatchKeyEvent', input.key);
     }
     if ('text' in input) return session.send('Input.insertText', input);
-    if ('paste' in input) {
-      const isPlain = ((input.by.modifiers ?? 0) & SHIFT) !== 0 && input.by.key !== 'Insert';
-      return session.send('Input.dispatchKeyEvent', {
-        ...input.by,
-        commands: [isPlain ? 'pasteAndMatchStyle' : 'paste'],
-      });
-    }
+    if ('paste' in input) return session.send('Input.dispatchKeyEvent', { ...input.by, commands: ['paste'] });
     if ('composing' in input) {
       const { length } = input.composing;
       const selection = { selectionStart: length, selectionEnd: length };
@@ -175,11 +169,15 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     return process?.session.send('Runtime.evaluate', { expression, contextId });
   }
 
-  /** What comes from a view is still in its browser's clipboard, with all formats that its page has given it. */
-  private async provide(content: ClipboardContent): Promise<void> {
+  /**
+   * What comes from a view is still in its browser's clipboard, with all formats that its page has given it. Only the
+   * text is wanted with Control+Shift+V.
+   */
+  private async provide(content: ClipboardContent, { key, modifiers = 0 }: KeyInput): Promise<void> {
     const { target } = this.needs;
+    const isTextOnly = key !== 'Insert' && (modifiers & SHIFT) !== 0;
     const isFromView = copiedTexts.get(target.client) === content.text && (content.text || content.html) !== '';
-    if (isFromView) return;
+    if (isFromView && !isTextOnly) return;
     copiedTexts.delete(target.client);
     await fillClipboard(target, content);
   }
