@@ -125,7 +125,11 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
 
   // The agent learns of the user's text before it replaces the page, and then decides.
   await panel.tabView.click({ position: { x: 100, y: 44 } });
-  await page.keyboard.type('Ada');
+  await page.keyboard.type('Ad');
+  const click = { ref: 'e1' };
+  await expect.poll(() => agent.use('click', click), { interval: 500 }).toContain('The user has typed');
+  expect(await agent.use('click', click)).not.toContain('The user has typed');
+  await page.keyboard.type('a');
   const next = { url: `${site.url}/next` };
   await expect.poll(() => agent.use('navigate', next), { interval: 500 }).toContain('The user has typed');
   expect(site.visited).not.toContain('/next');
