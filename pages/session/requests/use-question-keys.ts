@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { isComposing } from '../../shell/base/composition.ts';
 import { hasOpenLayer } from '../../shell/kit/escape.ts';
+import { areKeysForWebPage } from '../../shell/kit/stray-typing.ts';
 import type { QuestionForm } from './use-question-form.ts';
 
 const TEXT_FIELD = 'input, textarea, [contenteditable]';
@@ -12,7 +13,7 @@ const CONTROL = 'button, a[href], select, summary, [role="button"], [role="menui
  */
 export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: QuestionForm, enabled: boolean): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || isComposing({ nativeEvent: event }) || !bar.current) return;
+    if (event.defaultPrevented || isComposing({ nativeEvent: event }) || !bar.current || areKeysForWebPage()) return;
     const action = actionOf(event, form);
     if (!action || isCovered(bar.current)) return;
     event.preventDefault();

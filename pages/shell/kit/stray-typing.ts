@@ -6,6 +6,18 @@ import { isPageCovered, KIT_LAYER } from './escape.ts';
 const NO_FIELD = 'body, button, a, summary, [role="link"]';
 /** These have keys of their own, such as a board's shortcuts. */
 const OWN_KEYS = `[data-side-panel], ${KIT_LAYER}`;
+const WEB_PAGE = 'page-view';
+const TEXT_FIELD = 'input, textarea, [contenteditable]';
+
+let writesInWebPage = false;
+
+/**
+ * Whether the user was last in a web page. What they type then is meant for that, such as a password, even if the page
+ * has gone since and the keyboard is elsewhere. The composer has to be mounted, as it keeps this up to date.
+ */
+export function areKeysForWebPage(): boolean {
+  return writesInWebPage;
+}
 
 /**
  * Text that is typed while nothing takes it goes to the page's composer. Many buttons go away with a click or keep the
@@ -13,16 +25,17 @@ const OWN_KEYS = `[data-side-panel], ${KIT_LAYER}`;
  */
 export function useStrayTyping(hasDraft: boolean, focusComposer: () => unknown): void {
   const movesByKeyboard = useRef(false);
-  /** What is typed after a press in a web page is meant for that, such as a password, even if the page has gone since. */
-  const writesInWebPage = useRef(false);
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    const { key, altKey, ctrlKey, metaKey } = event;
+    const { key, altKey, ctrlKey, metaKey, target } = event;
     if (key === 'Tab' || key.startsWith('Arrow')) movesByKeyboard.current = true;
+    // Only these show that the user has left the page: it can lose the focus by itself, between a name and a password.
+    if ((key === 'Tab' && !isIn(target, WEB_PAGE) && target !== document.body) || isIn(target, TEXT_FIELD))
+      writesInWebPage = false;
     // A blank also presses buttons and scrolls, but after a click it continues a draft.
     const entersText = key === ' ' ? hasDraft && !movesByKeyboard.current : [...key].length === 1;
     if (!entersText || altKey || ctrlKey || metaKey || isComposing({ nativeEvent: event }) || isPageCovered()) return;
     const { activeElement } = document;
-    if (writesInWebPage.current || !activeElement?.matches(NO_FIELD) || activeElement.closest(OWN_KEYS)) return;
+    if (writesInWebPage || !activeElement?.matches(NO_FIELD) || activeElement.closest(OWN_KEYS)) return;
     focusComposer();
     // The letter itself goes to whatever has the focus after this event. The composer may be hidden or disabled.
     if (document.activeElement !== activeElement) event.stopPropagation();
@@ -34,9 +47,14 @@ export function useStrayTyping(hasDraft: boolean, focusComposer: () => unknown):
     window.addEventListener('keydown', (event) => onKey(event), options);
     const press = ({ target }: PointerEvent) => {
       movesByKeyboard.current = false;
-      writesInWebPage.current = target instanceof Element && target.closest('page-view') !== null;
+      writesInWebPage = isIn(target, WEB_PAGE);
     };
     window.addEventListener('pointerdown', press, options);
+    window.addEventListener('focusin', ({ target }) => (writesInWebPage ||= isIn(target, WEB_PAGE)), options);
     return () => listening.abort();
   }, []);
+}
+
+function isIn(target: EventTarget | null, selector: string): boolean {
+  return target instanceof Element && target.closest(selector) !== null;
 }

@@ -9,6 +9,12 @@ export const CLIPBOARD_EVENT = 'clipboardwritten';
 export type KeyInput = Protocol.Input.DispatchKeyEventRequest;
 export type MouseInput = Protocol.Input.DispatchMouseEventRequest;
 
+/** Either may be "". A copied picture has no text. */
+export interface ClipboardContent {
+  text: string;
+  html: string;
+}
+
 export interface Box {
   x: number;
   y: number;
@@ -41,7 +47,7 @@ export interface FieldChoice {
   final: boolean;
 }
 
-export type FrameReport = { popup: FieldPopup } | { copied: string } | { playing: true } | { printing: true };
+export type FrameReport = { popup: FieldPopup } | { copied: ClipboardContent } | { playing: true } | { printing: true };
 
 export type ViewInput =
   /** At the coordinates of the view's element. */
@@ -50,10 +56,13 @@ export type ViewInput =
   /** What an input method shows until the user has decided. */
   | { composing: string }
   | { text: string }
+  /** Null when the browser of the views has a newer content than the user's clipboard. */
+  | { paste: ClipboardContent | null; by: KeyInput }
   | { choice: FieldChoice };
 
 /** The effects of the user's input outside the picture. */
-export type ViewEffect = { popup: FieldPopup; at: Box } | { copied: string } | { leave: 'forward' | 'backward' };
+export type ViewEffect =
+  { popup: FieldPopup; at: Box } | { copied: ClipboardContent } | { leave: 'forward' | 'backward' };
 
 export interface ViewCalls {
   createView(view: { partition: string; address: string }): number;
@@ -62,8 +71,8 @@ export interface ViewCalls {
   /** A JPEG as base64, as soon as there is one that the page does not have. Null when there will be no more. */
   nextViewPicture(id: number): string | null;
   sendViewInput(event: { id: number; input: ViewInput }): void;
-  /** Answered after the effect with the copied text, if there is one, was sent. */
-  copyInView(copy: { id: number; command: 'copy' | 'cut' }): void;
+  /** Answered after the effect with the copied content, if there is one, was sent. */
+  copyInView(copy: { id: number; command: 'copy' | 'cut'; by: KeyInput }): void;
   viewCursor(point: { id: number; x: number; y: number }): string;
 }
 

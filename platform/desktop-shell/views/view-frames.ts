@@ -4,7 +4,7 @@ import { Emitter } from '../emitter.ts';
 import clipboardScript from '../in-page/views/clipboard-writes.ts?page-script';
 import frameScript from '../in-page/views/foreign-frame.ts?page-script';
 import type { Rectangle } from '../shell.ts';
-import { FRAME_BINDING, type FrameReport } from './view-calls.ts';
+import { type ClipboardContent, FRAME_BINDING, type FrameReport } from './view-calls.ts';
 
 /** The script context in which the shell's script runs. The page's own scripts cannot reach it. */
 const WORLD = 'shell';
@@ -114,6 +114,13 @@ export class ViewFrames extends Emitter<FrameEvents> {
     if (isThePage || this.mayLoadFile(request.url)) session.post('Fetch.continueRequest', { requestId });
     else session.post('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
   }
+}
+
+/** Puts a content into the clipboard of the views' browser. Only a page can do that, and its scripts do not notice. */
+export async function fillClipboard({ id: frameId, session }: PageTarget, content: ClipboardContent): Promise<void> {
+  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId, worldName: WORLD });
+  const expression = `pageScript.fillClipboard(${JSON.stringify(content)})`;
+  await session.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
 }
 
 /** The position in the page of the field from a script's last report. Rejects when the field no longer exists. */

@@ -184,6 +184,47 @@ test.each(PLACES)('what the user cuts in %s can be pasted before it has reached 
   await hears('cutcut');
 });
 
+test.each(PLACES)('%s gets the key and a paste event with the text and its HTML', async (place) => {
+  const { page, clickRow, hears } = await show(
+    `<div contenteditable onkeydown="event.key.length === 1 && say(event.key.toLowerCase())"
+      onpaste="for (const type of ['plain', 'html']) say(event.clipboardData.getData('text/' + type)); return false"
+      oncopy="say('copied')"></div>`,
+    place,
+  );
+  await page.evaluate(
+    `navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'a\\n  b', 'text/html': '<b>b</b>' })])`,
+  );
+  await clickRow(0);
+  for (const keys of ['Control+v', 'Control+Shift+V', 'x']) await page.keyboard.press(keys);
+  await hears('v', 'a\n  b', expect.stringContaining('<b>b</b>'), 'v', 'a\n  b', '', 'x');
+});
+
+test.each(PLACES)('a cut picture, and what only the page understands, can be pasted in %s', async (place) => {
+  const { page, clickRow, hears } = await show(
+    `<div contenteditable><img src="data:," width="9"></div>
+    <p contenteditable onpaste="setTimeout(() => say(String(this.querySelectorAll('img').length)))"></p>
+    <div tabindex="0" onpaste="say(event.clipboardData.getData('cell') || event.clipboardData.getData('text/plain'))"
+      oncopy="for (const type of ['cell', 'text/plain']) event.clipboardData.setData(type, type); return false"></div>`,
+    place,
+  );
+  await clickRow(0);
+  for (const keys of ['Control+a', 'Control+x']) await page.keyboard.press(keys);
+  await soon(async () => {
+    expect(await page.evaluate(`navigator.clipboard.read().then(([item]) => item.types.join())`)).toContain('html');
+  });
+  await clickRow(1);
+  await page.keyboard.press('Control+v');
+  await hears('1');
+  await clickRow(2);
+  await page.keyboard.press('Control+c');
+  await clipboardHolds(page, 'text/plain');
+  await page.keyboard.press('Control+v');
+  await hears('1', 'cell');
+  await page.evaluate(`navigator.clipboard.writeText('later')`);
+  await page.keyboard.press('Control+v');
+  await hears('1', 'cell', 'later');
+});
+
 test('a page that the user has not touched cannot write to the clipboard, and a password is never copied', async () => {
   const { page, view, clickRow } = await show(
     `<input type="password" value="secret"><button onclick="navigator.clipboard.writeText('wanted')"></button>`,

@@ -1,18 +1,29 @@
 import type { PageTarget } from '../chromium/page-target.ts';
+import type { ProtocolClient } from '../chromium/protocol-client.ts';
 import { Emitter } from '../emitter.ts';
 import type { Size } from '../windows/window-frame.ts';
 import { askPage } from './page-functions.ts';
 import { PictureStream } from './picture-stream.ts';
-import type { FieldPopup, FrameReport, KeyInput, MouseInput, ViewEffect, ViewInput } from './view-calls.ts';
-import { boxOfField, type FileChooser, type FrameScript, type ViewFrames } from './view-frames.ts';
+import type {
+  ClipboardContent,
+  FieldPopup,
+  FrameReport,
+  KeyInput,
+  MouseInput,
+  ViewEffect,
+  ViewInput,
+} from './view-calls.ts';
+import { boxOfField, type FileChooser, type FrameScript, fillClipboard, type ViewFrames } from './view-frames.ts';
+import { ACT_LASTS_MS } from './view-navigation.ts';
 import type { ViewWindow } from './view-window.ts';
 
 /** The size of a view until it is shown. */
 const FIRST_SIZE = { width: 1280, height: 720 };
-/** What a page does later than this after the user's last act is not the user's. The browser counts the same. */
-const USER_ACT_LASTS_MS = 5000;
 const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
 const SHIFT = 8;
+
+/** The text that the user has copied in a view, while the clipboard of its browser still holds it. */
+const copiedTexts = new WeakMap<ProtocolClient, string>();
 
 interface ScreenNeeds {
   target: PageTarget;
@@ -23,7 +34,7 @@ interface ScreenNeeds {
 
 interface ScreenEvents {
   effect: ViewEffect;
-  /** The user presses a key or a mouse button in the page, or a program uses it. */
+  /** The user presses or releases a key or a mouse button in the page, or a program uses it. */
   used: undefined;
   'text-entered': undefined;
   'print-refused': undefined;
@@ -38,6 +49,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   /** Counts the user's clicks and Tabs. */
   private focusMoves = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
+  /** The last press or change of the clipboard, which later keys depend on. */
   private lastPress: Promise<unknown> = Promise.resolve();
   /** The document whose field the user is choosing for. */
   private popupOwner: FrameScript | null = null;
@@ -84,6 +96,10 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     this.lastUserAct = Date.now();
     this.emit('used');
     if (entersText(input)) this.emit('text-entered');
+    if ('paste' in input) {
+      const { paste, by } = input;
+      this.lastPress = this.lastPress.then(() => paste && this.provide(paste, by)).catch(() => undefined);
+    }
     // The browser sends keys to the frame that has the focus, and a press moves it only once its frame has handled it.
     const typed = this.lastPress.then(() => this.type(input));
     // This fails when the page has closed.
@@ -91,11 +107,15 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   /** Resolves when the page has reported what it copied. */
-  async copy(command: 'copy' | 'cut'): Promise<void> {
-    this.send({ key: { type: 'rawKeyDown', commands: [command] } });
-    await this.lastTyping;
-    // The report can be a little later than the end of the key. It fails when the page has gone.
-    await this.needs.target.session.send('Runtime.evaluate', { expression: '' }).catch(() => undefined);
+  async copy(command: 'copy' | 'cut', by: KeyInput): Promise<void> {
+    // The report can be a little later than the end of the key.
+    const press = async (key: KeyInput) => {
+      this.send({ key: { ...key, commands: [command] } });
+      await this.lastTyping;
+      return askPage(this.needs.target.session, 'contentType');
+    };
+    // The viewer of PDF files takes the key for itself, and then the page does not hear of the copy.
+    if ((await press(by)) === 'application/pdf') await press({ type: 'rawKeyDown' });
   }
 
   /** Resolves when the page has had all that the user has typed so far. */
@@ -121,11 +141,11 @@ export class ViewScreen extends Emitter<ScreenEvents> {
 
   private sendMouse(mouse: MouseInput): void {
     const isPress = mouse.type === 'mousePressed';
-    if (isPress) {
-      this.focusMoves += 1;
+    if (isPress) this.focusMoves += 1;
+    if (isPress || mouse.type === 'mouseReleased') {
+      this.lastUserAct = Date.now();
       this.emit('used');
     }
-    if (isPress || mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
     const event = { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom };
     const handled = this.needs.target.session.send('Input.dispatchMouseEvent', event).catch(() => undefined);
     if (isPress) this.lastPress = handled;
@@ -138,6 +158,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       return session.send('Input.dispatchKeyEvent', input.key);
     }
     if ('text' in input) return session.send('Input.insertText', input);
+    if ('paste' in input) return session.send('Input.dispatchKeyEvent', { ...input.by, commands: ['paste'] });
     if ('composing' in input) {
       const { length } = input.composing;
       const selection = { selectionStart: length, selectionEnd: length };
@@ -148,8 +169,21 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     return process?.session.send('Runtime.evaluate', { expression, contextId });
   }
 
+  /**
+   * What comes from a view is still in its browser's clipboard, with all formats that its page has given it. Only the
+   * text is wanted with Control+Shift+V.
+   */
+  private async provide(content: ClipboardContent, { key, modifiers = 0 }: KeyInput): Promise<void> {
+    const { target } = this.needs;
+    const isTextOnly = key !== 'Insert' && (modifiers & SHIFT) !== 0;
+    const isFromView = copiedTexts.get(target.client) === content.text && (content.text || content.html) !== '';
+    if (isFromView && !isTextOnly) return;
+    copiedTexts.delete(target.client);
+    await fillClipboard(target, content);
+  }
+
   private isUserActing(): boolean {
-    return Date.now() - this.lastUserAct < USER_ACT_LASTS_MS;
+    return Date.now() - this.lastUserAct < ACT_LASTS_MS;
   }
 
   private async answerFileChooser({ multiple, fill }: FileChooser): Promise<void> {
@@ -171,10 +205,14 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   private hear(report: FrameReport, from: FrameScript): void {
+    const { client } = this.needs.target;
+    if ('copied' in report) copiedTexts.delete(client);
     if ('playing' in report) this.pictures.raiseRate();
     else if (!this.isUserActing()) return;
-    else if ('copied' in report) this.emit('effect', report);
-    else if ('printing' in report) this.emit('print-refused');
+    else if ('copied' in report) {
+      copiedTexts.set(client, report.copied.text);
+      this.emit('effect', report);
+    } else if ('printing' in report) this.emit('print-refused');
     else this.showPopup(report.popup, from);
   }
 
@@ -195,7 +233,6 @@ export class ViewScreen extends Emitter<ScreenEvents> {
 
 function entersText(input: Exclude<ViewInput, { mouse: MouseInput }>): boolean {
   if (!('key' in input)) return true;
-  const { text = '', commands = [] } = input.key;
   // Enter, Tab and Space also move through a page.
-  return text > ' ' || commands.some((command) => command.startsWith('paste'));
+  return (input.key.text ?? '') > ' ';
 }

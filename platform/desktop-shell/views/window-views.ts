@@ -28,7 +28,7 @@ export class WindowViews {
       resizeView: async ({ id, ...size }) => (await screenOf(id))?.resize(size),
       nextViewPicture: async (id) => (await screenOf(id))?.nextPicture() ?? null,
       sendViewInput: async ({ id, input }) => (await screenOf(id))?.send(input),
-      copyInView: async ({ id, command }) => (await screenOf(id))?.copy(command),
+      copyInView: async ({ id, command, by }) => (await screenOf(id))?.copy(command, by),
       viewCursor: async ({ id, x, y }) => (await (await screenOf(id))?.cursorAt(x, y)) ?? '',
     });
     this.link.onDocumentGone(() => {

@@ -1,6 +1,7 @@
 /* Runs in every document of a view, in a script context that the document's own scripts cannot reach. */
 import {
   CLIPBOARD_EVENT,
+  type ClipboardContent,
   type FieldChoice,
   type FieldPopup,
   FRAME_BINDING,
@@ -47,6 +48,20 @@ export function choose({ value, final }: FieldChoice): void {
   else reportedField.value = value;
   reportedField.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
   if (final) reportedField.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+/** Called by the host. The event is stopped first of all, so that it is neither reported nor heard by the page. */
+export function fillClipboard({ text, html }: ClipboardContent): void {
+  const fill = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    event.clipboardData?.clearData();
+    event.clipboardData?.setData('text/plain', text);
+    if (html) event.clipboardData?.setData('text/html', html);
+  };
+  addEventListener('copy', fill, true);
+  document.execCommand('copy');
+  removeEventListener('copy', fill, true);
 }
 
 function report(message: FrameReport): void {
@@ -122,13 +137,23 @@ function reportSuggestions(): void {
 
 /** The views' browser has a separate clipboard, which is not the user's. */
 function reportCopies(): void {
-  const copied = (text: string) => text && report({ copied: text });
+  const copied = (text: string, html = '') => (text || html) && report({ copied: { text, html } });
   for (const type of ['copy', 'cut'] as const) {
     afterPage(type, ({ isTrusted, defaultPrevented, clipboardData }) => {
-      if (isTrusted) copied(defaultPrevented ? (clipboardData?.getData('text/plain') ?? '') : String(getSelection()));
+      if (!isTrusted) return;
+      if (!defaultPrevented) copied(String(getSelection()), selectedHtml());
+      else copied(clipboardData?.getData('text/plain') ?? '', clipboardData?.getData('text/html'));
     });
   }
   addEventListener(CLIPBOARD_EVENT, (event) => event instanceof CustomEvent && copied(String(event.detail)), true);
+}
+
+function selectedHtml(): string {
+  const selection = getSelection();
+  if (!selection?.rangeCount) return '';
+  const copy = document.createElement('div');
+  copy.append(selection.getRangeAt(0).cloneContents());
+  return copy.innerHTML;
 }
 
 /** A video that the user watches needs every frame. A silent video without controls is decoration. */

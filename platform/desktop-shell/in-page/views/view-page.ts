@@ -15,6 +15,10 @@ export function cursorAt(x: number, y: number): string {
   return element.matches(':read-write') ? 'text' : 'default';
 }
 
+export function contentType(): string {
+  return document.contentType;
+}
+
 /** After a Tab: whether it has moved the focus past the page's last or first element. */
 export async function hasFocusLeft(): Promise<boolean> {
   const deadline = Date.now() + FOCUS_WAIT_MS;

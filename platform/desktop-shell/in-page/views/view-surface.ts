@@ -1,4 +1,4 @@
-import type { ViewEffect, ViewInput } from '../../views/view-calls.ts';
+import type { ClipboardContent, KeyInput, ViewEffect, ViewInput } from '../../views/view-calls.ts';
 import { decodeImage } from '../base64.ts';
 import { draw, styleSheet } from '../draw.ts';
 import type { HostLink } from '../host-link.ts';
@@ -28,6 +28,8 @@ export class ViewSurface {
   private release: Promise<unknown> = Promise.resolve();
   private stopped = false;
   private askingForCursor = false;
+  /** The key to which the next event of the clipboard belongs. */
+  private clipboardKey: KeyInput = { type: 'rawKeyDown' };
   /** How many copies from the view have not reached the clipboard yet. */
   private copiesUnderWay = 0;
 
@@ -66,7 +68,7 @@ export class ViewSurface {
     // Copy the text even if the user has moved the focus elsewhere meanwhile.
     if (!this.element.matches(':focus-within') && !('copied' in effect && this.copiesUnderWay > 0)) return;
     if ('leave' in effect) focusNeighbour(this.element, effect.leave);
-    else if ('copied' in effect) await this.followCopy(navigator.clipboard.writeText(effect.copied));
+    else if ('copied' in effect) await this.followCopy(writeClipboard(effect.copied));
     else {
       // A pop-up takes over the mouse, so the view would not get the release of the button.
       await this.release;
@@ -136,16 +138,19 @@ export class ViewSurface {
     const forward = (type: 'keyDown' | 'keyUp') => (event: KeyboardEvent) => {
       const { key, code, keyCode, repeat, location } = event;
       const withCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
-      // These come back as events of the input method, of the field and of the clipboard.
+      // These come back as events of the input method and of the field.
       if (event.isComposing || keyCode === INPUT_METHOD_KEY || UNNAMED_KEY.test(key)) return;
-      if (withCommand && /^[cvx]$/i.test(key)) return;
+      const modifiers = modifiersOf(event);
+      const input = { key, code, modifiers, location, windowsVirtualKeyCode: keyCode, autoRepeat: repeat };
+      if (type === 'keyDown' && (withCommand ? /^([cvx]|Insert)$/i.test(key) : event.shiftKey && key === 'Insert')) {
+        // It comes back as an event of the clipboard.
+        this.clipboardKey = { type: 'rawKeyDown', ...input };
+        return;
+      }
       event.preventDefault();
       if (type === 'keyDown' && this.popups.takeKey(key)) return;
       const text = type === 'keyUp' || withCommand ? undefined : textOf(key);
-      const modifiers = modifiersOf(event);
-      this.send({
-        key: { type, key, code, text, modifiers, location, windowsVirtualKeyCode: keyCode, autoRepeat: repeat },
-      });
+      this.send({ key: { type, text, ...input } });
     };
     keyboard.onblur = () => this.popups.closeSuggestions();
     keyboard.onkeydown = forward('keyDown');
@@ -162,16 +167,19 @@ export class ViewSurface {
     });
   }
 
-  /** The text that the page then copies is returned as an effect. Pasted text is sent as typed text. */
+  /** The page gets the key and the browser's own command. What it then copies is returned as an effect. */
   private forwardClipboard(): void {
     const { keyboard, link, id } = this;
-    keyboard.oncopy = () => this.followCopy(link.ask('copyInView', { id, command: 'copy' }));
-    keyboard.oncut = () => this.followCopy(link.ask('copyInView', { id, command: 'cut' }));
+    const copy = (command: 'copy' | 'cut') =>
+      this.followCopy(link.ask('copyInView', { id, command, by: this.clipboardKey }));
+    keyboard.oncopy = () => copy('copy');
+    keyboard.oncut = () => copy('cut');
     keyboard.onpaste = (event) => {
-      if (this.copiesUnderWay === 0) return;
-      // The clipboard still holds an older text. The view's own browser has the new one already.
       event.preventDefault();
-      this.send({ key: { type: 'rawKeyDown', commands: ['pasteAndMatchStyle'] } });
+      const contentOf = (type: string) => event.clipboardData?.getData(type) ?? '';
+      // While a copy is under way, the clipboard still holds an older content.
+      const paste = this.copiesUnderWay > 0 ? null : { text: contentOf('text/plain'), html: contentOf('text/html') };
+      this.send({ paste, by: this.clipboardKey });
     };
   }
 
@@ -201,6 +209,11 @@ export class ViewSurface {
   private send(input: ViewInput): void {
     this.link.tell('sendViewInput', { id: this.id, input });
   }
+}
+
+function writeClipboard({ text, html }: ClipboardContent): Promise<void> {
+  if (!html) return navigator.clipboard.writeText(text);
+  return navigator.clipboard.write([new ClipboardItem({ 'text/plain': text, 'text/html': html })]);
 }
 
 function textOf(key: string): string | undefined {
