@@ -179,6 +179,7 @@ it('leaves what is typed right after the first prompt of a task in the field of 
   model.reply('Hi.');
   await view.editor.click();
   await page.keyboard.type('Hello');
+  await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
   for (const [index, letter] of [...letters].entries()) {
     if (index === 10) created.open();
