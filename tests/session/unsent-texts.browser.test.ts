@@ -2,6 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
+import { PanelView } from '../side-panels/testing/panel-view.ts';
+import { fixture } from '../side-panels/testing/sample-files.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
 import { ConversationView } from './testing/conversation-view.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
@@ -240,8 +242,9 @@ it('takes files, commands and pictures from the project that is chosen for a new
 });
 
 it('writes into the composer what is typed while nothing takes it, but never behind an open menu', async () => {
-  const { page, workspace, model, view } = await userWithScriptedModel();
+  const { page, work, workspace, model, view } = await userWithScriptedModel();
   writeFileSync(join(workspace.path, 'notes.md'), 'Notes');
+  writeFileSync(join(workspace.path, 'report.docx'), fixture('report.docx'));
   model.reply('An answer.\n\n`notes.md`');
   await view.start('A question');
   await view.says('An answer.');
@@ -255,7 +258,18 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   // A draft that was selected, such as to copy it, is not replaced.
   await page.keyboard.press('Control+a');
   await view.main.getByRole('link', { name: 'notes.md' }).click();
-  await page.keyboard.type(' them all.');
+  await page.keyboard.type(' them');
+  // A click in the side panel is no reason to stop either, nor one on the mode that is already chosen.
+  const panel = new PanelView(page);
+  await panel.region.getByRole('separator').click();
+  await page.keyboard.type(' a');
+  await panel.add('文件');
+  await panel.file('report.docx').click();
+  await page.keyboard.type('l');
+  await panel.region.locator('iframe').contentFrame().getByText('三季度区域毛利报告').click();
+  await page.keyboard.type('l');
+  await work.sidebar.getByText('工作模式', { exact: true }).click();
+  await page.keyboard.type('.');
   expect(await view.editor.innerText()).toBe('Now compare them all.');
 
   await view.button('默认权限').click();
