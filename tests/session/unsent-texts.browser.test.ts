@@ -277,3 +277,46 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   await page.keyboard.type('x');
   expect(await view.editor.innerText()).toBe('Now compare them all.');
 });
+
+it('writes a text that is typed over a request into a field, where Enter gives no answer that the user has not chosen', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const composer = await ComposerView.of(page);
+  const question = view.main.getByRole('region', { name: 'Agent 提问' });
+  const ask = (custom: boolean) => ({
+    call: 'question',
+    input: { questions: [{ question: 'Delete it?', options: [{ label: 'Yes' }, { label: 'No' }], custom }] },
+  });
+  const focused = page.locator(':focus');
+  model.reply([ask(false)], [ask(true)], [{ call: 'bash', input: { command: 'touch a' } }]);
+  model.otherwise = ({ results }) => `Got ${results}`;
+  await view.start('Clean up');
+  await question.and(focused).waitFor();
+  await page.keyboard.type('Wait');
+  // The user sees what they write.
+  await view.editor.click({ trial: true });
+  await page.keyboard.press('Enter');
+  await view.main.getByRole('region', { name: '消息队列 (1)' }).waitFor();
+
+  await question.getByTitle('收起').click();
+  await page.keyboard.type('Not yet');
+  await expect.poll(() => composer.content()).toBe('Not yet');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Backspace');
+  await question.getByRole('button', { name: /Delete it/ }).click();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+
+  await question.getByRole('textbox').waitFor();
+  await question.and(focused).waitFor();
+  await page.keyboard.type('Only old ones');
+  await page.keyboard.press('Enter');
+  const request = view.main.getByRole('region', { name: '权限请求' });
+  await request.and(focused).waitFor();
+  await page.keyboard.type('Later');
+  await expect.poll(() => composer.content()).toBe('Later');
+  await request.getByRole('button', { name: '拒绝' }).click();
+  await view.says('Got');
+  expect(model.calls[1]?.results.join()).toContain('Answer: No');
+  expect(model.calls[2]?.results.join()).toContain('Answer: Only old ones');
+  expect(await composer.content()).toBe('Later');
+});
