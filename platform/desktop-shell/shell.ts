@@ -327,7 +327,7 @@ export interface PageViewEvents {
   'dom-ready': undefined;
   /** The user has typed, pasted or chosen something in the page. */
   'text-entered': undefined;
-  /** The page asked for a new window. It never gets one. */
+  /** The page asked for a new window, right after somebody has used it. It never gets one. */
   'new-window': { url: string };
   /**
    * A script of the page offers a file that it has made. Unless this is prevented, the file is saved in the user's

@@ -174,6 +174,36 @@ it('opens its pages behind the one into which the user is typing', async () => {
   await agent.sees('Send');
 });
 
+it('leaves the next step of a sign-in in front, and takes no key that was meant for it as an answer', async () => {
+  const { page, view, site, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await panel.open();
+  await panel.add('浏览器');
+  await panel.address.fill(`${site.url}/`);
+  await panel.address.press('Enter');
+  await panel.shows('Order form');
+  await expect.poll(() => page.evaluate('document.activeElement.localName')).toBe('page-view');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('Ada');
+  await page.keyboard.press('Enter');
+  await panel.shows('Page done');
+  await agent.open('panel');
+  await expect.poll(() => panel.pageTitles()).toEqual(['Page done', 'Order form']);
+  await panel.shows('Page done');
+
+  // The page can also lose the keyboard, for example when it closes.
+  await page.evaluate('document.activeElement.blur()');
+  const questions = [{ question: 'Delete it?', options: [{ label: 'Yes' }, { label: 'No' }], custom: false }];
+  await agent.say([{ call: 'question', input: { questions } }]);
+  await view.button('No').waitFor();
+  await page.keyboard.type('password');
+  await page.keyboard.press('Enter');
+  expect(await view.editor.innerText()).toBe('');
+  await view.button('No').click();
+  await agent.say(({ results }) => `Got ${results}`);
+  await view.says('Answer: No');
+});
+
 it('leaves a board in front while the user writes a text on it', async () => {
   const { page, view, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');

@@ -273,6 +273,25 @@ it('a tab that a page opens has the keyboard, so that a sign-in does not go to t
   expect(await view.editor.innerText()).toBe('Thanks');
 });
 
+it('a failed step of a sign-in gives the keyboard neither to the address nor to the prompt', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply(`[Sign in](${site.url}/sign-in) first.`);
+  await view.start('Report');
+  await view.main.getByRole('link', { name: 'Sign in' }).click();
+  await panel.shows('Sign in');
+  await panel.tabView.click();
+  await page.keyboard.type('Ada');
+  await page.keyboard.press('Enter');
+  await panel.region.getByRole('alert').waitFor();
+  // The address field would take the keyboard one frame later.
+  await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))');
+  await page.keyboard.type('password');
+  expect(await panel.address.inputValue()).toBe(`${site.url}/broken?name=Ada`);
+  expect(await view.editor.innerText()).toBe('');
+});
+
 it('a page fills its place and takes clicks where it is seen, also in a window that is drawn very large', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const site = await formSite();

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { isComposing } from '../../shell/base/composition.ts';
 import { hasOpenLayer } from '../../shell/kit/escape.ts';
+import { areKeysForWebPage } from '../../shell/kit/stray-typing.ts';
 import type { QuestionForm } from './use-question-form.ts';
 
 const TEXT_FIELD = 'input, textarea, [contenteditable]';
@@ -14,7 +15,7 @@ export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: Questi
   /** The sub-question over which the user has typed a text that no field has taken. The Enter key after it answers nothing. */
   const lostTextAt = useRef<number | null>(null);
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || isComposing({ nativeEvent: event }) || !bar.current) return;
+    if (event.defaultPrevented || isComposing({ nativeEvent: event }) || !bar.current || areKeysForWebPage()) return;
     const { key, target, altKey, ctrlKey, metaKey } = event;
     const isText = [...key].length === 1 && key !== ' ' && !altKey && !ctrlKey && !metaKey;
     const isBeside = target === document.body || (target instanceof Element && bar.current.contains(target));

@@ -7,24 +7,37 @@ const OWN_KEYS = `:read-write, select, audio, video, [data-board-status], page-v
   [data-view-controls] :not([role="separator"]), ${KIT_LAYER}`;
 /** Here a blank answers. */
 const REQUEST = '[data-request-card]';
+const WEB_PAGE = 'page-view';
+const TEXT_FIELD = 'input, textarea, [contenteditable]';
+
+let writesInWebPage = false;
 
 /**
- * Text that is typed while nothing takes it goes to the page's composer, or to the field of a question. Many controls go away with a click or keep the
- * focus, and the first words after it would be lost.
+ * Whether the user was last in a web page. What they type then is meant for that, such as a password, even if the page
+ * has gone since and the keyboard is elsewhere. The composer has to be mounted, as it keeps this up to date.
+ */
+export function areKeysForWebPage(): boolean {
+  return writesInWebPage;
+}
+
+/**
+ * Text that is typed while nothing takes it goes to the page's composer, or to the field of a question. Many controls go
+ * away with a click or keep the focus, and the first words after it would be lost.
  */
 export function useStrayTyping(hasDraft: boolean, focusField: () => unknown): void {
   const movesByKeyboard = useRef(false);
-  /** What is typed after a press in a web page is meant for that, such as a password, even if the page has gone since. */
-  const writesInWebPage = useRef(false);
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    const { key, altKey, ctrlKey, metaKey } = event;
+    const { key, altKey, ctrlKey, metaKey, target } = event;
     if (key === 'Tab' || key.startsWith('Arrow')) movesByKeyboard.current = true;
+    // Only these show that the user has left the page: it can lose the focus by itself, between a name and a password.
+    if ((key === 'Tab' && !isIn(target, WEB_PAGE) && target !== document.body) || isIn(target, TEXT_FIELD))
+      writesInWebPage = false;
     const { activeElement } = document;
     // A blank also presses buttons and scrolls, but after a click it continues a draft.
     const continuesDraft = hasDraft && !movesByKeyboard.current && !activeElement?.closest(REQUEST);
     const entersText = key === ' ' ? continuesDraft : [...key].length === 1;
     if (!entersText || altKey || ctrlKey || metaKey || isComposing({ nativeEvent: event }) || isPageCovered()) return;
-    if (writesInWebPage.current || !activeElement || activeElement.closest(OWN_KEYS)) return;
+    if (writesInWebPage || !activeElement || activeElement.closest(OWN_KEYS)) return;
     focusField();
     // The field may be hidden or disabled, or leave the text to another one.
     if (document.activeElement === activeElement) return;
@@ -42,9 +55,14 @@ export function useStrayTyping(hasDraft: boolean, focusField: () => unknown): vo
     window.addEventListener('keydown', (event) => onKey(event), options);
     const press = ({ target }: PointerEvent) => {
       movesByKeyboard.current = false;
-      writesInWebPage.current = target instanceof Element && target.closest('page-view') !== null;
+      writesInWebPage = isIn(target, WEB_PAGE);
     };
     window.addEventListener('pointerdown', press, options);
+    window.addEventListener('focusin', ({ target }) => (writesInWebPage ||= isIn(target, WEB_PAGE)), options);
     return () => listening.abort();
   }, []);
+}
+
+function isIn(target: EventTarget | null, selector: string): boolean {
+  return target instanceof Element && target.closest(selector) !== null;
 }

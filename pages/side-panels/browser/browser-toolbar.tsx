@@ -100,9 +100,21 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
   if (pending && pending.from !== address) setPending(null);
   const standIn = !address || error ? pending?.text : undefined;
 
+  const usesPage = useRef(false);
+
   useWindowEvent('browser:focus-address', () => selectText(field.current));
   useEffect(() => {
-    if (!error) return;
+    const note = ({ target }: Event) => {
+      usesPage.current = target instanceof Element && target.matches('page-view');
+    };
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, note, options);
+    return () => listening.abort();
+  }, []);
+  useEffect(() => {
+    // The page has gone on by itself, and the user may be typing the password for its next step.
+    if (!error || usesPage.current) return;
     // The agent's pages fail too, and the keys of a user who is writing a prompt must stay in the prompt.
     const frame = requestAnimationFrame(() => isWritingElsewhere() || selectText(field.current));
     return () => cancelAnimationFrame(frame);

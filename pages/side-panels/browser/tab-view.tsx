@@ -3,7 +3,7 @@ import { createElement, useEffect, useEffectEvent, useRef } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import type { KnownTab } from '../model/browser/known-tabs.ts';
 import { callQuietly } from '../model/browser/quiet-call.ts';
-import { forgetTyping, noteKey } from '../model/browser/typing.ts';
+import { noteKey, noteNextDocument } from '../model/browser/typing.ts';
 import type { PanelScope } from '../model/panel-scope.ts';
 
 const INPUT_REPORT_INTERVAL_MS = 100;
@@ -53,7 +53,7 @@ export function TabView({ tab, scope, shown, interactive }: TabViewProps) {
     const listening = new AbortController();
     const options = { signal: listening.signal, capture: true, passive: true };
     element.addEventListener('dom-ready', () => void register(), options);
-    element.addEventListener('dom-ready', () => forgetTyping(element), options);
+    element.addEventListener('dom-ready', () => noteNextDocument(element), options);
     element.addEventListener('keydown', (event) => noteKey(element, event), options);
     for (const type of ['pointerdown', 'wheel', 'keydown']) element.addEventListener(type, reportInput, options);
     void register();

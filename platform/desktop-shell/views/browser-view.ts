@@ -173,7 +173,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     });
     const window = new ViewWindow(target);
     const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', url));
-    frames.on('new-window', (request) => this.destroyed || this.emit('new-window', request));
+    frames.on('new-window', (request) => {
+      // Otherwise a page in the background could come to the front and receive what the user types into another one.
+      if (!this.destroyed && this.navigation?.isBeingUsed()) this.emit('new-window', request);
+    });
     const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) =>
       this.isAllowed('will-save-file', url),
     );

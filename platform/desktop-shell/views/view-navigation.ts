@@ -9,14 +9,16 @@ type Tell = <Name extends keyof PageViewEvents>(name: Name, event: PageViewEvent
 
 /** A page that is to be left and does not answer for this long is stuck in a script. */
 const STUCK_AFTER_MS = 1500;
+/** What a page does later than this after the last act in it is its own doing. The browser counts the same. */
+export const ACT_LASTS_MS = 5000;
 
 /** Follows the navigation of a view's page and reports it. Of frames inside the page, only their history counts. */
 export class ViewNavigation {
   url = BLANK;
   loading = false;
   private readonly history: ViewHistory;
-  /** Whether the user or the agent has pressed anything in the current document. */
-  private used = false;
+  /** When the user or the agent last pressed anything in the current document; 0 if they have not. */
+  private lastUse = 0;
   /** Whether the next place is the one to which the user has gone "back" or "forward". */
   private going = false;
   private documentCount = 0;
@@ -48,8 +50,13 @@ export class ViewNavigation {
 
   /** Call this when a key or a mouse button is pressed in the page. */
   noteUse(): void {
-    this.used = true;
+    this.lastUse = Date.now();
     this.history.noteUse();
+  }
+
+  /** Whether what the page does now can be the effect of a key or a click. */
+  isBeingUsed(): boolean {
+    return Date.now() - this.lastUse < ACT_LASTS_MS;
   }
 
   async load(url: string): Promise<void> {
@@ -125,7 +132,7 @@ export class ViewNavigation {
       this.canAnswer = true;
       // The browser's error page is no place that the user went to.
       this.arrive(addressOf(frame), frame.unreachableUrl ? null : 'did-navigate');
-      this.used = false;
+      this.lastUse = 0;
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === id) this.arrive(url, 'did-navigate-in-page');
@@ -161,7 +168,7 @@ export class ViewNavigation {
 
   private arrive(url: string, event: 'did-navigate' | 'did-navigate-in-page' | null): void {
     // The browser gives a new entry to a page that had failed before and now loads, also when the user has gone back to it.
-    const byItself = !this.used && !this.going;
+    const byItself = this.lastUse === 0 && !this.going;
     this.going = false;
     this.inOrder(async () => {
       await this.history.read({ asked: true, byItself });

@@ -5,12 +5,11 @@ import { askPage } from './page-functions.ts';
 import { PictureStream } from './picture-stream.ts';
 import type { FieldPopup, FrameReport, KeyInput, MouseInput, ViewEffect, ViewInput } from './view-calls.ts';
 import { boxOfField, type FileChooser, type FrameScript, type ViewFrames } from './view-frames.ts';
+import { ACT_LASTS_MS } from './view-navigation.ts';
 import type { ViewWindow } from './view-window.ts';
 
 /** The size of a view until it is shown. */
 const FIRST_SIZE = { width: 1280, height: 720 };
-/** What a page does later than this after the user's last act is not the user's. The browser counts the same. */
-const USER_ACT_LASTS_MS = 5000;
 const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
 const SHIFT = 8;
 
@@ -23,7 +22,7 @@ interface ScreenNeeds {
 
 interface ScreenEvents {
   effect: ViewEffect;
-  /** The user presses a key or a mouse button in the page, or a program uses it. */
+  /** The user presses or releases a key or a mouse button in the page, or a program uses it. */
   used: undefined;
   'text-entered': undefined;
   'print-refused': undefined;
@@ -121,11 +120,11 @@ export class ViewScreen extends Emitter<ScreenEvents> {
 
   private sendMouse(mouse: MouseInput): void {
     const isPress = mouse.type === 'mousePressed';
-    if (isPress) {
-      this.focusMoves += 1;
+    if (isPress) this.focusMoves += 1;
+    if (isPress || mouse.type === 'mouseReleased') {
+      this.lastUserAct = Date.now();
       this.emit('used');
     }
-    if (isPress || mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
     const event = { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom };
     const handled = this.needs.target.session.send('Input.dispatchMouseEvent', event).catch(() => undefined);
     if (isPress) this.lastPress = handled;
@@ -149,7 +148,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   private isUserActing(): boolean {
-    return Date.now() - this.lastUserAct < USER_ACT_LASTS_MS;
+    return Date.now() - this.lastUserAct < ACT_LASTS_MS;
   }
 
   private async answerFileChooser({ multiple, fill }: FileChooser): Promise<void> {

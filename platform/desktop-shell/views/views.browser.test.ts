@@ -324,18 +324,26 @@ test('a view is a stranger: no bridge, no way to the app, no permissions, and st
   expect(await view.runScript('typeof sawPortAtOnce')).toBe('undefined');
 });
 
-test('a request for a new window is reported once, and its address is not loaded', async () => {
+test('a request for a new window is reported once if it follows an act in the page, and its address is not loaded', async () => {
   const { page, view } = await embedView();
   const urls: string[] = [];
   view.on('new-window', ({ url }) => urls.push(url.replace(origin, '')));
+  await view.runScript(`void open('/unasked')`);
+  await page.mouse.click(20, 20);
   await view.runScript(`void open('/scripted')`);
   await page.mouse.click(20, 60);
   await eventually(() => urls.length === 2);
   await page.mouse.click(20, 60, { button: 'middle' });
   await eventually(() => urls.length === 3);
   await view.loadUrl(`${origin}/after`);
-  expect(urls).toEqual(['/scripted', '/popup', '/popup']);
-  expect(requested.filter((url) => urls.includes(url))).toEqual([]);
+  // The click belonged to the document before this one.
+  await view.runScript(`void open('/unasked')`);
+  await view.debugger.attach('1.3');
+  await view.debugger.sendCommand('Input.insertText', { text: 'by a program' });
+  await view.runScript(`void open('/for-program')`);
+  await eventually(() => urls.length === 4);
+  expect(urls).toEqual(['/scripted', '/popup', '/popup', '/for-program']);
+  expect(requested.filter((url) => [...urls, '/unasked'].includes(url))).toEqual([]);
 });
 
 test('a download is refused and reported', async () => {

@@ -9,6 +9,8 @@ const FORM = `<title>Order form</title><body style="margin:0" onpointerdown="fet
 
 const OPENER = '<title>Opener</title><a href="/" target="_blank" style="position: fixed; inset: 0">Order</a>';
 
+const SIGN_IN = '<title>Sign in</title><form action="/broken"><input name="name" style="position: fixed; inset: 0">';
+
 /**
  * A site on loopback with a form that shows its width and has its button below the fold. Any other path returns a page
  * with that name.
@@ -24,6 +26,7 @@ export async function formSite() {
     if (pathname === '/done') site.submitted.push(searchParams.get('name') ?? '');
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
     if (pathname === '/opener') return void response.end(OPENER);
+    if (pathname === '/sign-in') return void response.end(SIGN_IN);
     response.end(pathname === '/' ? FORM : `<title>Page ${pathname.slice(1)}</title><h1>Thank you</h1>`);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');

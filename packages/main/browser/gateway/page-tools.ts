@@ -33,7 +33,7 @@ export interface PageOperation {
   timeoutMs: number;
   /** It only leads away from the shown page, so it is allowed on one that the agent may not read. */
   leavesPage?: boolean;
-  /** What the user has typed into the page is lost. */
+  /** What the user has typed into the page is lost, or may be. */
   replacesPage?: boolean;
   run(access: PageAccess): Promise<object>;
 }
@@ -52,7 +52,12 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
     },
     browser_click: (args) => {
       const ref = requiredText(args, 'ref');
-      return operation(async ({ session, signal }) => ({ clicked: ref, ...(await session.click(ref, signal)) }));
+      const clicking = operation(async ({ session, signal }) => ({
+        clicked: ref,
+        ...(await session.click(ref, signal)),
+      }));
+      // Where a click leads is known only afterwards: a link, also one for a new window, replaces the page.
+      return { ...clicking, replacesPage: true };
     },
     browser_hover: (args) => {
       const ref = requiredText(args, 'ref');

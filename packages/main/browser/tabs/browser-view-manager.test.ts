@@ -50,7 +50,7 @@ test('at the limit a user tab replaces a page that the agent has finished with, 
   expect(await create({ sessionId: 'd' })).toBe('');
 });
 
-test('the agent closes its own finished work before a page of the user, and none with typed text while agents hold tabs', async () => {
+test('the agent closes its own finished work before a page of the user, and never one with typed text', async () => {
   const { manager, create, ids, running } = setUp();
   /** Each in a session of its own, which no page follows. */
   const agentTab = async (session: string, presentation: 'automation' | 'panel' = 'automation') => {
@@ -86,7 +86,8 @@ test('the agent closes its own finished work before a page of the user, and none
     other.manager.registerSurfaceWebContents(id, view);
     view.tell('text-entered');
   }
-  expect(await other.create({ isAiTab: true })).not.toBe('');
+  expect(await other.create({ isAiTab: true })).toBe('');
+  expect(other.ids()).toEqual(forms);
 });
 
 test("a sub-agent's result belongs to the session above it, and to the user when both have ended", async () => {

@@ -21,16 +21,16 @@ export function finishedWorkTabs(open: OpenTabs, sessionId: string | null): Brow
 
 /**
  * The tab that is closed when the agent opens one more than the limit: its finished work first, then a page of the user,
- * then a result that it has made for them. What the user sees goes after these, and what they have typed goes last, and
- * only while no agent uses a tab: otherwise that agent can close one of its own.
+ * then a result that it has made for them, and last what the user sees. A page into which they have typed is never closed:
+ * the agent is refused, and can ask them.
  */
 export function tabToEvict(open: OpenTabs): BrowserTabRecord | undefined {
   const rank = (tab: BrowserTabRecord) => {
     const kind = isFinishedWork(tab, open) ? 0 : tab.isAiTab ? 2 : 1;
     return kind + (tab.id === open.shownId ? 3 : 0);
   };
-  const unused = open.tabs.filter((tab) => !tab.isAiTab || open.isFinished(tab)).sort((a, b) => rank(a) - rank(b));
-  return unused.find((tab) => !tab.hasUserText) ?? (unused.length === open.tabs.length ? unused[0] : undefined);
+  const unused = open.tabs.filter((tab) => !tab.hasUserText && (!tab.isAiTab || open.isFinished(tab)));
+  return unused.sort((a, b) => rank(a) - rank(b))[0];
 }
 
 /**
