@@ -59,6 +59,7 @@ function WorkspaceShell({ visible }: { visible: boolean }) {
   return (
     <div data-service-status={status} className="relative h-full">
       {everReady && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: it only notes that the user has left the field.
         <div inert={!ready && !writesOn} onBlur={() => setWritesOn(false)} className="isolate h-full">
           <WorkArea visible={visible && ready} />
         </div>

@@ -172,7 +172,8 @@ export class SessionFollowUps {
     if (item?.rootSessionId !== sessionId) throw new Error(CHANGED);
     this.requireAssignment(item);
     if (ENDED.includes(item.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
-    if (IN_DELIVERY.includes(item.status) && !hasFailedRequest(item)) throw new Error('该任务正在交付处理中，请稍后再继续');
+    if (IN_DELIVERY.includes(item.status) && !hasFailedRequest(item))
+      throw new Error('该任务正在交付处理中，请稍后再继续');
     return item;
   }
 
