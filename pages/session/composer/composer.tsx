@@ -314,6 +314,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
           <div
             ref={keepToolbarFitted}
             data-free-space
+            data-toolbar
             className="relative flex h-12 items-center justify-between gap-2 px-2"
           >
             <div className={TOOLBAR_GROUP}>
