@@ -2,6 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
+import { PanelView } from '../side-panels/testing/panel-view.ts';
+import { fixture } from '../side-panels/testing/sample-files.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
 import { ConversationView } from './testing/conversation-view.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
@@ -179,6 +181,7 @@ it('leaves what is typed right after the first prompt of a task in the field of 
   model.reply('Hi.');
   await view.editor.click();
   await page.keyboard.type('Hello');
+  await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
   for (const [index, letter] of [...letters].entries()) {
     if (index === 10) created.open();
@@ -239,8 +242,9 @@ it('takes files, commands and pictures from the project that is chosen for a new
 });
 
 it('writes into the composer what is typed while nothing takes it, but never behind an open menu', async () => {
-  const { page, workspace, model, view } = await userWithScriptedModel();
+  const { page, work, workspace, model, view } = await userWithScriptedModel();
   writeFileSync(join(workspace.path, 'notes.md'), 'Notes');
+  writeFileSync(join(workspace.path, 'report.docx'), fixture('report.docx'));
   model.reply('An answer.\n\n`notes.md`');
   await view.start('A question');
   await view.says('An answer.');
@@ -254,11 +258,65 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   // A draft that was selected, such as to copy it, is not replaced.
   await page.keyboard.press('Control+a');
   await view.main.getByRole('link', { name: 'notes.md' }).click();
-  await page.keyboard.type(' them all.');
+  await page.keyboard.type(' them');
+  // A click in the side panel is no reason to stop either, nor one on the mode that is already chosen.
+  const panel = new PanelView(page);
+  await panel.region.getByRole('separator').click();
+  await page.keyboard.type(' a');
+  await panel.add('文件');
+  await panel.file('report.docx').click();
+  await page.keyboard.type('l');
+  await panel.region.locator('iframe').contentFrame().getByText('三季度区域毛利报告').click();
+  await page.keyboard.type('l');
+  await work.sidebar.getByText('工作模式', { exact: true }).click();
+  await page.keyboard.type('.');
   expect(await view.editor.innerText()).toBe('Now compare them all.');
 
   await view.button('默认权限').click();
   await page.getByRole('menuitemradio').and(page.locator(':focus')).waitFor();
   await page.keyboard.type('x');
   expect(await view.editor.innerText()).toBe('Now compare them all.');
+});
+
+it('writes a text that is typed over a request into a field, where Enter gives no answer that the user has not chosen', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const composer = await ComposerView.of(page);
+  const question = view.main.getByRole('region', { name: 'Agent 提问' });
+  const ask = (custom: boolean) => ({
+    call: 'question',
+    input: { questions: [{ question: 'Delete it?', options: [{ label: 'Yes' }, { label: 'No' }], custom }] },
+  });
+  const focused = page.locator(':focus');
+  model.reply([ask(false)], [ask(true)], [{ call: 'bash', input: { command: 'touch a' } }]);
+  model.otherwise = ({ results }) => `Got ${results}`;
+  await view.start('Clean up');
+  await question.and(focused).waitFor();
+  await page.keyboard.type('Wait');
+  // The user sees what they write.
+  await view.editor.click({ trial: true });
+  await page.keyboard.press('Enter');
+  await view.main.getByRole('region', { name: '消息队列 (1)' }).waitFor();
+
+  await question.getByTitle('收起').click();
+  await page.keyboard.type('Not yet');
+  await expect.poll(() => composer.content()).toBe('Not yet');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Backspace');
+  await question.getByRole('button', { name: /Delete it/ }).click();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+
+  await question.getByRole('textbox').waitFor();
+  await question.and(focused).waitFor();
+  await page.keyboard.type('Only old ones');
+  await page.keyboard.press('Enter');
+  const request = view.main.getByRole('region', { name: '权限请求' });
+  await request.and(focused).waitFor();
+  await page.keyboard.type('Later');
+  await expect.poll(() => composer.content()).toBe('Later');
+  await request.getByRole('button', { name: '拒绝' }).click();
+  await view.says('Got');
+  expect(model.calls[1]?.results.join()).toContain('Answer: No');
+  expect(model.calls[2]?.results.join()).toContain('Answer: Only old ones');
+  expect(await composer.content()).toBe('Later');
 });

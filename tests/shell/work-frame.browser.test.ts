@@ -11,8 +11,10 @@ import { userAtWork, WorkWindow } from '../testing/work-window.ts';
 
 /** A restart may be over before the test looks, so the page records each status itself. */
 const NOTE_STATUSES = `globalThis.statuses = [];
-  new MutationObserver(([{ target }]) => statuses.push(target.dataset.serviceStatus + (target.querySelector('[inert]') ? ' covered' : '')))
-    .observe(document.querySelector('[data-service-status]'), { attributes: true });`;
+  new MutationObserver(([{ target }]) => {
+    const isCovered = !target.firstElementChild.contains(document.elementFromPoint(innerWidth / 2, innerHeight / 2));
+    statuses.push(target.dataset.serviceStatus + (isCovered ? ' covered' : ''));
+  }).observe(document.querySelector('[data-service-status]'), { attributes: true });`;
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const dispatch = (page: Page, name: string) => page.evaluate(`dispatchEvent(new CustomEvent('${name}'))`);
@@ -53,10 +55,13 @@ describe('the work area', () => {
 
     await page.evaluate(NOTE_STATUSES);
     for (const pid of home.servers()) kill(pid);
+    // A writing user does not stop at once.
+    await page.waitForFunction('statuses.length > 0');
+    await page.keyboard.insertText(' second');
     await page.waitForFunction('statuses.at(-1) === "ready" && document.activeElement.isContentEditable');
     expect(await page.evaluate('statuses')).toEqual(['loading covered', 'ready']);
     await page.keyboard.insertText(' thought');
-    expect(await element?.evaluate((kept) => kept.isConnected && kept.textContent)).toBe('Half a thought');
+    expect(await element?.evaluate((kept) => kept.isConnected && kept.textContent)).toBe('Half a second thought');
     await main.getByRole('button', { name: 'chosen' }).click();
     expect(await page.getByRole('menuitemradio').allTextContents()).toEqual(['任务', 'chosen', 'remembered']);
   });

@@ -47,12 +47,20 @@ function WorkspaceShell({ visible }: { visible: boolean }) {
   const status = useHalden((halden) => halden.status);
   const ready = status === 'ready';
   const everReady = useEverTrue(ready);
+  // A restart takes about a second, in which a writing user goes on. An inert field would lose these letters.
+  const [writesOn, setWritesOn] = useState(false);
+  const [wasReady, setWasReady] = useState(ready);
+  if (ready !== wasReady) {
+    setWasReady(ready);
+    setWritesOn(!ready && document.activeElement?.matches('[data-service-status] :read-write') === true);
+  }
   usePageCommands();
 
   return (
     <div data-service-status={status} className="relative h-full">
       {everReady && (
-        <div inert={!ready} className="isolate h-full">
+        // biome-ignore lint/a11y/noStaticElementInteractions: it only notes that the user has left the field.
+        <div inert={!ready && !writesOn} onBlur={() => setWritesOn(false)} className="isolate h-full">
           <WorkArea visible={visible && ready} />
         </div>
       )}

@@ -29,6 +29,7 @@ import type { CapabilityCategory, CapabilityItem } from '../model/prompt/recent-
 import { AgentButton, type AgentChoice } from '../pickers/agent-picker.tsx';
 import { PermissionModeSwitch } from '../pickers/permission-mode-switch.tsx';
 import { CONTROL } from '../pickers/picker-look.ts';
+import { ANSWER_FIELD } from '../requests/request-card.tsx';
 import { type CapabilityLister, ComposerAddMenu } from './composer-add-menu.tsx';
 import { ComposerNotice, type Notice, useTimedNotice } from './composer-notice.tsx';
 import { SendButton } from './send-button.tsx';
@@ -155,7 +156,15 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
   });
   useWindowEvent('composer:focus', startTyping);
-  useStrayTyping(!empty, () => !disabled && editor.current?.focus());
+  const box = useRef<HTMLDivElement>(null);
+  useStrayTyping(!empty, () => {
+    const isForAnswer = empty || document.activeElement?.closest('[data-request-card]');
+    if (disabled || !box.current || (isForAnswer && document.querySelector(ANSWER_FIELD))) return;
+    // Under a request the empty composer is invisible until it has the focus, which only a visible field can take.
+    box.current.style.visibility = 'visible';
+    editor.current?.focus();
+    box.current.style.visibility = '';
+  });
   // The session that is opened may be the shown one.
   useWindowEvent('halden:gotoSession', () => void requestAnimationFrame(startTyping));
 
@@ -235,7 +244,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const modelLabel = props.modelLabel || t('composer.selectModel');
   const blocked = disabled ? props.disabledMessage : undefined;
   return (
-    <div data-composer className="@container w-full">
+    <div ref={box} data-composer data-draft={!empty || undefined} className="@container w-full">
       {props.replacedModelLabel && (
         <ComposerNotice
           text={t('modelPicker.replaced', { previous: props.replacedModelLabel, next: modelLabel })}
@@ -305,6 +314,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
           <div
             ref={keepToolbarFitted}
             data-free-space
+            data-toolbar
             className="relative flex h-12 items-center justify-between gap-2 px-2"
           >
             <div className={TOOLBAR_GROUP}>

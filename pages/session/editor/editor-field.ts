@@ -67,6 +67,10 @@ export class EditorField {
     if (document.activeElement !== this.root) this.select(caretAt(this.selection.end));
   }
 
+  moveToEnd(): void {
+    this.select(this.end);
+  }
+
   saveSelection(): void {
     this.saved = this.selection;
   }

@@ -12,7 +12,10 @@ export interface MentionEditorHandle {
   clear(): void;
   /** Empties the field. Temporary files stay, since the sent prompt refers to them. */
   clearDom(): void;
-  /** Returns a function that removes the current content later, like `clearDom`, but keeps what is typed until then. */
+  /**
+   * Returns a function that removes the current content later, like `clearDom`, but keeps what is typed until then. The
+   * caret goes to the end, because text that is typed inside the content would be removed or keep it in the field.
+   */
   markForClearing(): () => void;
   getParts(): EditorPart[];
   getText(): string;
@@ -60,6 +63,7 @@ export function createEditorHandle(
     markForClearing() {
       const { outline } = field;
       const marked = replaceNoBreakSpaces(outline).trimEnd();
+      field.moveToEnd();
       return () => {
         // The user may have left the session and come back meanwhile.
         const { current } = field;

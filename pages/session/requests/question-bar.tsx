@@ -14,7 +14,8 @@ import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
-import { REQUEST_CARD, RequestCaption } from './request-card.tsx';
+import { useStrayTyping } from '../../shell/kit/stray-typing.ts';
+import { ANSWER_FIELD, REQUEST_CARD, RequestCaption } from './request-card.tsx';
 import { type QuestionAnswers, type QuestionForm, useQuestionForm } from './use-question-form.ts';
 import { useQuestionKeys } from './use-question-keys.ts';
 
@@ -48,6 +49,11 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
   const bar = useRef<HTMLElement>(null);
   const { current, expanded, index, total } = form;
   useQuestionKeys(bar, form, active && expanded);
+  useStrayTyping(form.freeText !== '', () => {
+    const field = bar.current?.querySelector<HTMLTextAreaElement>(ANSWER_FIELD);
+    field?.focus();
+    field?.setSelectionRange(field.value.length, field.value.length);
+  });
   if (!current) return null;
 
   const counter =
@@ -89,7 +95,7 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
           </div>
           <QuestionHeading question={current} form={form} />
           <QuestionOptions question={current} form={form} />
-          <QuestionFooter question={current} form={form} />
+          <QuestionFooter question={current} form={form} active={active} />
         </>
       ) : (
         <>
@@ -209,7 +215,7 @@ function QuestionOptions({ question, form }: SubQuestionProps) {
 }
 
 /** The free-text answer, a failure, and the submit button. */
-function QuestionFooter({ question, form }: SubQuestionProps) {
+function QuestionFooter({ question, form, active }: SubQuestionProps & { active: boolean }) {
   const { t } = useTranslation();
   const submitOnEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
@@ -222,6 +228,7 @@ function QuestionFooter({ question, form }: SubQuestionProps) {
       {form.allowsText && (
         <textarea
           rows={2}
+          data-takes-typing={(active && !form.inFlight) || undefined}
           value={form.freeText}
           disabled={form.inFlight}
           placeholder={t('floatingQuestionBar.customInputPlaceholder')}

@@ -1,9 +1,15 @@
 import type { LucideIcon } from 'lucide-react';
 import { cn } from '../../shell/base/class-names.ts';
 
-/** A card that covers the composer. Both are in the same cell of the grid of `RequestDock`. */
+/**
+ * A card that covers the composer. Both are in the same cell of the grid of `RequestDock`, but when the composer contains
+ * a draft, the card is above it, so that the user sees what they write.
+ */
 export const REQUEST_CARD =
-  'col-start-1 row-start-2 flex min-w-0 flex-col gap-2 self-end rounded-16 bg-raised p-4 shadow-floating outline-none ease-out';
+  'col-start-1 row-start-2 group-has-data-draft/dock:row-start-1 group-has-data-draft/dock:mb-2 flex min-w-0 flex-col gap-2 self-end rounded-16 bg-raised p-4 shadow-floating outline-none ease-out';
+
+/** Takes a text that is typed while no field has the focus. */
+export const ANSWER_FIELD = 'textarea[data-takes-typing]';
 
 interface RequestCaptionProps {
   icon: LucideIcon;

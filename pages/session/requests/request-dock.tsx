@@ -27,8 +27,8 @@ interface RequestDockProps {
 }
 
 /**
- * The composer and the agent's requests, which cover it. They share one grid cell, which is as high as the tallest of
- * them. A covered composer stays mounted, so that the user can finish typing, but the Tab key skips its buttons.
+ * The composer and the agent's requests. They cover it while it is empty, in a grid cell that is as high as the tallest of
+ * them. The composer stays mounted, so that the user can type, but the Tab key skips its buttons.
  */
 export function RequestDock(props: RequestDockProps) {
   const { permission, question, replies, sessionId, visible, sentPrompts, onStop, onFocusComposer, children } = props;
@@ -64,7 +64,7 @@ export function RequestDock(props: RequestDockProps) {
   return (
     // A request is shown above the floating browser.
     <div ref={dock} data-request-dock className="group/dock grid has-data-request-card:z-30">
-      <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-focus-within:invisible group-has-data-request-card/dock:[&_button]:invisible">
+      <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-has-data-draft:not-focus-within:invisible group-has-data-request-card/dock:[&_button]:invisible group-has-data-request-card/dock:[&_[data-toolbar]]:invisible">
         {children}
       </div>
       {question && (

@@ -203,6 +203,17 @@ describe('a question', () => {
     expect(onClose).toHaveBeenCalledOnce();
   });
 
+  test.each([
+    ['that no field has taken, and answers again after an arrow', false, ['B']],
+    ['in the field of the question, and sends that', true, ['Wait']],
+  ])('picks no option with the Enter key after a text %s', async (_name, custom, answer) => {
+    const { onReply } = ask([{ custom }]);
+    await userEvent.keyboard('Wait{Enter}');
+    expect(screen.queryByRole('button', { pressed: true })).toBeNull();
+    if (!custom) await userEvent.keyboard('{ArrowDown}{Enter}');
+    await waitFor(() => expect(onReply.mock.calls).toEqual([[[answer]]]));
+  });
+
   test.each<[string, string, Parameters<typeof ask>[1], boolean?]>([
     ['an editable field', '{Enter}', { beside: <div contentEditable data-testid="focus" /> }],
     ['a button elsewhere', '{Enter}', { beside: <button type="button" data-testid="focus" /> }],

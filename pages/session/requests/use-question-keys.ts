@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { isComposing } from '../../shell/base/composition.ts';
 import { hasOpenLayer } from '../../shell/kit/escape.ts';
 import { areKeysForWebPage } from '../../shell/kit/stray-typing.ts';
@@ -12,12 +12,19 @@ const CONTROL = 'button, a[href], select, summary, [role="button"], [role="menui
  * for good, the bar only takes those that nothing else on the page has a use for.
  */
 export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: QuestionForm, enabled: boolean): void {
+  /** The sub-question over which the user has typed a text that no field has taken. The Enter key after it answers nothing. */
+  const lostTextAt = useRef<number | null>(null);
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || isComposing({ nativeEvent: event }) || !bar.current || areKeysForWebPage()) return;
+    const { key, target, altKey, ctrlKey, metaKey } = event;
+    const isText = [...key].length === 1 && key !== ' ' && !altKey && !ctrlKey && !metaKey;
+    const isBeside = target === document.body || (target instanceof Element && bar.current.contains(target));
+    if (isText && isBeside && !(target as Element).closest(TEXT_FIELD)) lostTextAt.current = form.index;
+    if (key.startsWith('Arrow')) lostTextAt.current = null;
     const action = actionOf(event, form);
     if (!action || isCovered(bar.current)) return;
     event.preventDefault();
-    action();
+    if (key !== 'Enter' || lostTextAt.current !== form.index) action();
   });
 
   useEffect(() => {

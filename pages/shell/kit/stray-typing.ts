@@ -2,10 +2,11 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import { isComposing } from '../base/composition.ts';
 import { isPageCovered, KIT_LAYER } from './escape.ts';
 
-/** What may have the focus although the user does not write there: a clicked control that keeps it, or nothing. */
-const NO_FIELD = 'body, button, a, summary, [role="link"]';
-/** These have keys of their own, such as a board's shortcuts. */
-const OWN_KEYS = `[data-side-panel], ${KIT_LAYER}`;
+/** Fields, and what has keys of its own: boards, web pages with their toolbar, players and open popups. */
+const OWN_KEYS = `:read-write, select, audio, video, [data-board-status], page-view,
+  [data-view-controls] :not([role="separator"]), ${KIT_LAYER}`;
+/** Here a blank answers. */
+const REQUEST = '[data-request-card]';
 const WEB_PAGE = 'page-view';
 const TEXT_FIELD = 'input, textarea, [contenteditable]';
 
@@ -20,10 +21,10 @@ export function areKeysForWebPage(): boolean {
 }
 
 /**
- * Text that is typed while nothing takes it goes to the page's composer. Many buttons go away with a click or keep the
- * focus, and the first words after it would be lost.
+ * Text that is typed while nothing takes it goes to the page's composer, or to the field of a question. Many controls go
+ * away with a click or keep the focus, and the first words after it would be lost.
  */
-export function useStrayTyping(hasDraft: boolean, focusComposer: () => unknown): void {
+export function useStrayTyping(hasDraft: boolean, focusField: () => unknown): void {
   const movesByKeyboard = useRef(false);
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const { key, altKey, ctrlKey, metaKey, target } = event;
@@ -31,14 +32,21 @@ export function useStrayTyping(hasDraft: boolean, focusComposer: () => unknown):
     // Only these show that the user has left the page: it can lose the focus by itself, between a name and a password.
     if ((key === 'Tab' && !isIn(target, WEB_PAGE) && target !== document.body) || isIn(target, TEXT_FIELD))
       writesInWebPage = false;
-    // A blank also presses buttons and scrolls, but after a click it continues a draft.
-    const entersText = key === ' ' ? hasDraft && !movesByKeyboard.current : [...key].length === 1;
-    if (!entersText || altKey || ctrlKey || metaKey || isComposing({ nativeEvent: event }) || isPageCovered()) return;
     const { activeElement } = document;
-    if (writesInWebPage || !activeElement?.matches(NO_FIELD) || activeElement.closest(OWN_KEYS)) return;
-    focusComposer();
-    // The letter itself goes to whatever has the focus after this event. The composer may be hidden or disabled.
-    if (document.activeElement !== activeElement) event.stopPropagation();
+    // A blank also presses buttons and scrolls, but after a click it continues a draft.
+    const continuesDraft = hasDraft && !movesByKeyboard.current && !activeElement?.closest(REQUEST);
+    const entersText = key === ' ' ? continuesDraft : [...key].length === 1;
+    if (!entersText || altKey || ctrlKey || metaKey || isComposing({ nativeEvent: event }) || isPageCovered()) return;
+    if (writesInWebPage || !activeElement || activeElement.closest(OWN_KEYS)) return;
+    focusField();
+    // The field may be hidden or disabled, or leave the text to another one.
+    if (document.activeElement === activeElement) return;
+    event.stopPropagation();
+    // The letter itself goes to whatever has the focus after this event, but never from one frame to another.
+    if (activeElement instanceof HTMLIFrameElement) {
+      event.preventDefault();
+      document.execCommand('insertText', false, key);
+    }
   });
   useEffect(() => {
     const listening = new AbortController();

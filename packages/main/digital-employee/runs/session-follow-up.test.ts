@@ -66,6 +66,14 @@ test('a prompt into a delivered item takes its delivery back', async () => {
   expect(await followUps.prepareSessionFollowUp('ws', 'unknown')).toEqual({ item: null, learningContext: '' });
 });
 
+test('a prompt is taken as soon as the merge request could not be opened, and withdraws the delivery', async () => {
+  const { prepare, store, id, item } = followUpsOf('RUNNING', 'SETTLING', 'MR_PENDING');
+  await expect(prepare()).rejects.toThrow('该任务正在交付处理中，请稍后再继续');
+  store.update(id, { error: 'No origin' });
+  expect(await prepare()).toMatchObject({ item: { status: 'RUNNING', error: null } });
+  expect(item()?.status).toBe('RUNNING');
+});
+
 test('a page gets the item of a session without the files of its skills', async () => {
   const { prepare, store, id, item, followUps } = followUpsOf('RUNNING');
   const { detail } = store.findById(id) ?? {};

@@ -100,8 +100,9 @@ export class SessionFollowUps {
     this.current(found, sessionId);
     await integrationContext.readIntegrationContext(found);
     await agents.prepareEmployeeAgent(this.current(found, sessionId));
-    const { worktreePath, branchName, status } = this.current(found, sessionId);
-    if (worktreePath && branchName && DELIVERED.includes(status)) await recordBranches(worktreePath);
+    const current = this.current(found, sessionId);
+    const { worktreePath, branchName } = current;
+    if (worktreePath && branchName && endsDelivery(current)) await recordBranches(worktreePath);
     return this.beginRun(this.current(found, sessionId), sessionId);
   }
 
@@ -171,18 +172,21 @@ export class SessionFollowUps {
     if (item?.rootSessionId !== sessionId) throw new Error(CHANGED);
     this.requireAssignment(item);
     if (ENDED.includes(item.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
-    if (IN_DELIVERY.includes(item.status)) throw new Error('该任务正在交付处理中，请稍后再继续');
+    if (IN_DELIVERY.includes(item.status) && !hasFailedRequest(item))
+      throw new Error('该任务正在交付处理中，请稍后再继续');
     return item;
   }
 
   private beginRun(item: WorkItem, sessionId: string): WorkItem {
-    if (!DELIVERED.includes(item.status)) return item;
+    if (!endsDelivery(item)) return item;
     const store = this.needs.getWorkItemStore();
     const { deliveryAcceptedAt, reusableCapability, reusableCapabilityKind, ...detail } = item.detail;
     return store.transaction(() => {
       store.learnings.invalidateTaskLearnings(item.id);
       store.update(item.id, { error: null, detail });
       const reason = { reason: 'session_follow_up', managedDelivery: true };
+      // No run may begin while a merge request is pending: its retries would deliver half of the work.
+      if (item.status === 'MR_PENDING') store.setStatus(item.id, 'BLOCKED', 'user', sessionId, reason);
       return store.setStatus(item.id, 'RUNNING', 'user', sessionId, reason);
     });
   }
@@ -194,6 +198,16 @@ export class SessionFollowUps {
   private withAgent(item: WorkItem): SessionWorkItem {
     return { ...item, executionAgent: this.needs.contexts.workItemExecutionAgent(item) };
   }
+}
+
+/** Whether a prompt withdraws the item's delivery. */
+function endsDelivery(item: WorkItem): boolean {
+  return DELIVERED.includes(item.status) || hasFailedRequest(item);
+}
+
+/** The merge request could not be opened, for example because the repository has no origin. It may never be. */
+function hasFailedRequest({ status, error }: WorkItem): boolean {
+  return status === 'MR_PENDING' && error !== null;
 }
 
 async function assertPlace(item: WorkItem): Promise<void> {

@@ -22,8 +22,10 @@ export function promptBarrier(item: SessionWorkItem | null, running: boolean): P
   if (!item.isCurrentExecution) return 'past-execution';
   if (ENDED.includes(item.status)) return 'ended';
   if (running) return null;
+  // A merge request that could not be opened may need the user's next prompt.
+  const hasFailed = item.status === 'MR_PENDING' && Boolean(item.error);
   // The delivery follows the run at once, but the item is read only every few seconds.
-  if (IN_DELIVERY.includes(item.status) || item.status === 'RUNNING') return 'delivery';
+  if ((IN_DELIVERY.includes(item.status) && !hasFailed) || item.status === 'RUNNING') return 'delivery';
   return ENDED_REQUEST.includes(item.mrStatus ?? '') ? 'request-ended' : null;
 }
 

@@ -3,7 +3,7 @@ import { formatMcpMarker } from '@velmor/shared/mcp-marker';
 import { expect, test } from 'vitest';
 import type { SessionMessage } from '../runtime/message-model.ts';
 import type { SessionWorkItem } from '../runtime/runtime-state.ts';
-import { deliveryProblem } from './queue-hold.ts';
+import { deliveryProblem, promptBarrier } from './queue-hold.ts';
 import { userQuestionsOf } from './user-questions.ts';
 
 function message(text: string) {
@@ -37,4 +37,13 @@ test.each([
 ])('the session of an item in %s with an error and the request %s shows %s', (status, mrStatus, text) => {
   const item = { status, mrStatus, error: 'No origin', isCurrentExecution: true } as SessionWorkItem;
   expect(deliveryProblem({ session: null, messages: [], digitalEmployeeWorkItem: item })?.text).toBe(text);
+});
+
+test.each([
+  ['MR_PENDING', null, 'delivery'],
+  // It is tried again, but may fail for ever.
+  ['MR_PENDING', 'No origin', null],
+  ['SETTLING', 'No origin', 'delivery'],
+])('an item in %s with the error %s holds prompts back: %s', (status, error, barrier) => {
+  expect(promptBarrier({ status, error, isCurrentExecution: true } as SessionWorkItem, false)).toBe(barrier);
 });
