@@ -14,6 +14,7 @@ import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { useNoticeTime } from './notice-time.ts';
 import { REQUEST_CARD, RequestCaption } from './request-card.tsx';
 import { type QuestionAnswers, type QuestionForm, useQuestionForm } from './use-question-form.ts';
 import { useQuestionKeys } from './use-question-keys.ts';
@@ -48,6 +49,7 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
   const bar = useRef<HTMLElement>(null);
   const { current, expanded, index, total } = form;
   useQuestionKeys(bar, form, active && expanded);
+  useNoticeTime(bar, expanded);
   if (!current) return null;
 
   const counter =
@@ -161,6 +163,8 @@ function QuestionHeading({ question, form: { index, total, isLast, goTo } }: Sub
 
 function QuestionOptions({ question, form }: SubQuestionProps) {
   const list = useRef<HTMLDivElement>(null);
+  // The next sub-question comes by itself after a pick.
+  useNoticeTime(list, form.index);
   useEffect(() => {
     const option = list.current?.children[form.highlight];
     if (!(option instanceof HTMLElement)) return;
