@@ -254,7 +254,9 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   // A draft that was selected, such as to copy it, is not replaced.
   await page.keyboard.press('Control+a');
   await view.main.getByRole('link', { name: 'notes.md' }).click();
-  await page.keyboard.type(' them all.');
+  await page.keyboard.type(' them');
+  await view.button('会话信息').click();
+  await page.keyboard.type(' all.');
   expect(await view.editor.innerText()).toBe('Now compare them all.');
 
   await view.button('默认权限').click();
