@@ -101,6 +101,16 @@ it('takes neither a switch nor a reload for the end of a run, and notices one th
   expect(sent).toEqual(['of a']);
 });
 
+it('goes on after a run that has begun and ended while another session was shown', async () => {
+  const { sent, show, answer } = queued('1', '2');
+  show('a', 'idle');
+  show('b', 'idle');
+  await answer(true);
+  expect(sent).toEqual(['1']);
+  show('a', 'idle');
+  expect(sent).toEqual(['1', '2']);
+});
+
 it('waits for the edit of the first prompt, and sends what it left', () => {
   const { queue, sent, show, editing, ids } = queued('1', '2');
   editing.id = ids[0];

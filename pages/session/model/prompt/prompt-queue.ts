@@ -150,6 +150,8 @@ export class PromptQueue {
     this.sending = null;
     if (sent) {
       releasePreviews([item]);
+      // The run has begun while another session was shown, and may have ended when the user comes back.
+      if (key !== this.key) run.busy = true;
       this.store(key);
     } else {
       // A failed send also ends "busy". Without the hold, that would try the next item at once.

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../../shell/base/window-events.ts';
@@ -44,17 +44,23 @@ export function useSessionSending(
     () => new Map<string | null, QueueEdit>(readUnsentTexts(STORED_EDIT) as Map<string, QueueEdit>),
   );
 
+  /** The sessions whose prompt is being prepared. A user who comes back meanwhile still finds it in the composer. */
+  const preparing = useRef(new Set<string | null>());
   /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
   const send = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
+    const { sessionId } = selection;
+    if (preparing.current.has(sessionId)) return false;
+    preparing.current.add(sessionId);
+    // Large pictures take seconds, in which the user may open another session.
+    const sendPrompt = runtime.holdSession();
     try {
-      const body = await setup.buildPrompt(parts, {
-        workspaceId: selection.workspaceId,
-        directory: selection.workingDir,
-      });
-      if (!body || !selection.client || !selection.isCurrent()) return false;
-      if (selection.sessionId) browsing.noteSend(selection.sessionId, runtime.messages);
+      const { workspaceId, workingDir: directory } = selection;
+      const preparation = setup.buildPrompt(parts, { workspaceId, directory });
+      const body = await preparation.finally(() => preparing.current.delete(sessionId));
+      if (!body || !selection.client) return false;
+      if (sessionId && selection.isCurrent()) browsing.noteSend(sessionId, runtime.messages);
       logPrompt(parts);
-      await runtime.sendPrompt(body);
+      await sendPrompt(body);
       setup.recordUsedFiles(parts);
       return true;
     } catch (error) {
