@@ -1,9 +1,10 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../../shell/base/window-events.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
+import { toast } from '../../../shell/kit/toast.ts';
 import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
 import type { QueueEdit } from '../../composer/prompt-queue-list.tsx';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
@@ -83,6 +84,30 @@ export function useSessionSending(
     editedItemId: () => edits.get(selection.sessionId)?.itemId,
   });
 
+  // Until a session has been loaded, nobody knows whether it runs. A prompt that is sent before then waits.
+  const opening = runtime.session === null && runtime.messages.length === 0;
+  const waiting = useRef<(() => void)[]>([]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the waiting ends with the loading, or with the selection.
+  useEffect(
+    () => () => {
+      for (const goOn of waiting.current.splice(0)) goOn();
+    },
+    [opening, selection.key],
+  );
+  const sendOrQueue = useStableCallback((parts: EditorPart[]) => {
+    if (!running) return send(parts);
+    queue.enqueue(parts);
+    return true;
+  });
+  const submit = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
+    if (!opening) return send(parts);
+    await new Promise<void>((resolve) => waiting.current.push(resolve));
+    if (selection.isCurrent()) return sendOrQueue(parts);
+    // It is still in the composer of its session.
+    toast.error(t('session.sendFailed'));
+    return false;
+  });
+
   const stop = useStableCallback(async () => {
     if (!running) return;
     queue.suppressAutoSend();
@@ -114,7 +139,8 @@ export function useSessionSending(
 
   const notice = barrier ? QUEUE_NOTICES[barrier] : failed ? 'session.queueHeldAfterFailure' : null;
   return {
-    send,
+    submit,
+    opening,
     barrier,
     stop: running ? stop : undefined,
     enqueue: queue.enqueue,
