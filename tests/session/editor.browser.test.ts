@@ -58,6 +58,7 @@ describe('the mention editor', () => {
     const { keyboard } = page;
     const shows = (content: string) => expect.poll(() => composer.content()).toBe(content);
     writeFileSync(join(home.makeFolder('velmor-workspaces', 'defaultTask', 'src'), 'plan.md'), 'The secret plan');
+    writeFileSync(join(home.makeFolder('velmor-workspaces', 'defaultTask'), 'v1.md'), '');
     writeFileSync(join(home.makeFolder('velmor-workspaces', 'defaultTask', '.zarn', 'commands'), 'deploy.md'), 'Go');
 
     await view.editor.and(page.locator(':focus')).waitFor();
@@ -103,7 +104,7 @@ describe('the mention editor', () => {
     await keyboard.press('Control+z');
     expect(model.calls).toEqual([]);
 
-    model.reply('好的');
+    model.otherwise = '好的';
     await keyboard.press('Enter');
     await view.says('好的');
     const prompt = model.calls[0]?.prompts.join('');
@@ -118,6 +119,19 @@ describe('the mention editor', () => {
     await keyboard.type('next');
     await shows('next');
     expect(await view.items.count()).toBe(2);
+
+    // The version of a package is no file, unless the user chooses one in the list.
+    const list = page.getByRole('option', { name: 'v1.md' });
+    await keyboard.type('@1');
+    await list.waitFor();
+    await keyboard.press('Enter');
+    await view.says('next@1');
+    await shows('');
+    await keyboard.type('next@1');
+    await list.waitFor();
+    await keyboard.press('ArrowDown');
+    await keyboard.press('Enter');
+    await shows('next[v1.md] ');
   });
 
   it('accepts pasted and dropped files, and explains the refusal of files that are too large', async () => {

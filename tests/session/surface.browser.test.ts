@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
 import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
@@ -128,6 +129,48 @@ it('stops a run that waits for a permission, but not with the Escape that closes
   await request.waitFor({ state: 'hidden' });
   await view.main.getByText('消息队列 (1)').waitFor();
   expect(model.calls).toHaveLength(1);
+});
+
+it('never takes a press on what was there before for an answer or for a send', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  /** Opens the gate, and names the button that a press on this place would reach as soon as the element is there. */
+  async function pressAt(place: Locator, { open }: ReturnType<typeof gate>, element: string) {
+    const { x = 0, y = 0 } = (await place.boundingBox()) ?? {};
+    await page.evaluate(`void (globalThis.pressed = new Promise((resolve) => {
+      const observer = new MutationObserver(() => {
+        if (!document.querySelector('${element}')) return;
+        observer.disconnect();
+        const button = document.elementFromPoint(${x + 16}, ${y + 16})?.closest('button');
+        resolve(button && (button.title || button.textContent));
+      });
+      observer.observe(document, { subtree: true, childList: true, attributes: true });
+    }))`);
+    open();
+    return page.evaluate<string | null>('pressed');
+  }
+  const [permission, question, end] = [gate(), gate(), gate()];
+  const questions = [{ question: 'Which?', options: [{ label: 'Delete' }, { label: 'Keep' }], custom: false }];
+  model.reply(
+    [{ text: 'First' }, permission, { call: 'bash', input: { command: 'touch a' } }],
+    [{ text: 'Second' }, question, { call: 'question', input: { questions } }],
+    [{ text: 'Third' }, end],
+    'Sent.',
+  );
+  await view.start('Work');
+  await view.says('First');
+  expect(await pressAt(view.button('停止'), permission, '[data-request-card="permission"]')).toBeNull();
+  await view.button('允许一次').click();
+
+  await view.says('Second');
+  expect(await pressAt(view.editor, question, '[data-request-card="question"]')).toBeNull();
+  await view.button('Keep').click();
+
+  await view.says('Third');
+  await view.editor.click();
+  await page.keyboard.insertText('Half a draft');
+  expect(await pressAt(view.button('停止'), end, '[data-composer] [title="发送"]')).toBeNull();
+  await view.button('发送').click();
+  await view.says('Sent.');
 });
 
 it('gives the keys to a question that comes before its prompt has left the composer', async () => {

@@ -197,6 +197,28 @@ it('leaves what is typed right after the first prompt of a task in the field of 
   await expect.poll(() => composer.content()).toBe('');
 });
 
+it('takes what is typed while a session is being loaded, and then treats it like any other prompt', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const [ended, loaded] = [gate(), gate()];
+  model.reply([{ text: 'Working' }, ended], 'Done.', 'Checked.');
+  await view.start('Build it');
+  await view.says('Working');
+  await view.start('Another one');
+  await view.says('Done.');
+  await page.route('**/snapshot*', (route) => loaded.wait().then(() => route.continue()));
+  await view.sessionRow('Build it').click();
+  await view.main.getByRole('status', { name: '加载中' }).waitFor();
+  await view.editor.and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('Then check it');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Half a draft');
+  loaded.open();
+  await view.main.getByText('消息队列 (1)').waitFor();
+  await expect.poll(() => view.editor.innerText()).toBe('Half a draft');
+  ended.open();
+  await view.says('Checked.');
+});
+
 it('takes files, commands and pictures from the project that is chosen for a new task', async () => {
   const { home, page, program, agent, work, workspace, model, view } = await userWithScriptedModel();
   const composer = await ComposerView.of(page);
@@ -259,10 +281,12 @@ it('writes into the composer what is typed while nothing takes it, but never beh
   await page.keyboard.press('Control+a');
   await view.main.getByRole('link', { name: 'notes.md' }).click();
   await page.keyboard.type(' them');
+  await view.button('会话信息').click();
+  await page.keyboard.type(' ');
   // A click in the side panel is no reason to stop either, nor one on the mode that is already chosen.
   const panel = new PanelView(page);
   await panel.region.getByRole('separator').click();
-  await page.keyboard.type(' a');
+  await page.keyboard.type('a');
   await panel.add('文件');
   await panel.file('report.docx').click();
   await page.keyboard.type('l');

@@ -1,7 +1,8 @@
 import { ArrowUp, Square } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
+import { useNoticeTime } from '../requests/notice-time.ts';
 
 interface SendButtonProps {
   busy: boolean;
@@ -16,8 +17,12 @@ interface SendButtonProps {
 /** Sends; during a run it stops; while a run that cannot be stopped is prepared it only shows that. */
 export function SendButton({ busy, warming, attaching, canSend, onSend, onAbort }: SendButtonProps) {
   const { t } = useTranslation();
+  const stops = busy || warming;
+  const element = useRef<HTMLButtonElement>(null);
+  useNoticeTime(element, stops);
   const round = (label: string, onClick: (() => void) | undefined, icon: ReactNode) => (
     <button
+      ref={element}
       type="button"
       title={label}
       aria-label={label}
@@ -31,7 +36,7 @@ export function SendButton({ busy, warming, attaching, canSend, onSend, onAbort 
   );
 
   if (warming && !onAbort) return round(t('composer.warming'), undefined, <Spinner />);
-  if (busy || warming) return round(t('composer.stop'), onAbort, <Square size={12} className="fill-current" />);
+  if (stops) return round(t('composer.stop'), onAbort, <Square size={12} className="fill-current" />);
   if (attaching) return round(t('composer.send'), undefined, <Spinner />);
   return round(t('composer.send'), canSend ? onSend : undefined, <ArrowUp size={18} />);
 }

@@ -36,7 +36,7 @@ const MAX_CHARACTERS = 200_000;
 const MAX_QUERY_LENGTH = 256;
 
 const COMMAND = new RegExp(`^/([^\\s${CHIP_CHARACTER}]*)$`);
-const MENTION = new RegExp(`@([^\\s${CHIP_CHARACTER}]*)$`);
+const MENTION = new RegExp(`(\\w?)@([^\\s${CHIP_CHARACTER}]*)$`);
 
 export interface EditorSources {
   /** Resolves to paths that are absolute or relative to the workspace root. */
@@ -81,14 +81,16 @@ export function MentionEditor(props: MentionEditorProps) {
   // Null while the list is closed.
   const [commandQuery, setCommandQuery] = useState<string | null>(null);
   const [fileQuery, setFileQuery] = useState<string | null>(null);
+  const [inWord, setInWord] = useState(false);
 
   const commands = useCommandSuggestions(commandQuery, listCommands, workspaceRoot);
   const files = useFileSuggestions(fileQuery, props.searchFiles, props.recentFiles);
   const entries = commandQuery === null ? files.items : commands;
-  // The first entry is active until the user moves within these very entries.
-  const [moved, setMoved] = useState({ entries, index: 0 });
-  const active = moved.entries === entries ? moved.index : 0;
-  const activate = (index: number) => index !== active && setMoved({ entries, index });
+  // The first entry is active until the user moves within these very entries. None is after an "@" inside a word, which
+  // may belong to a package's version or to an address: Enter then sends the prompt.
+  const [moved, setMoved] = useState({ entries, index: 0, query: fileQuery });
+  const active = moved.entries === entries ? moved.index : inWord && moved.query !== fileQuery ? -1 : 0;
+  const activate = (index: number) => index !== active && setMoved({ entries, index, query: fileQuery });
 
   function closeLists() {
     setCommandQuery(null);
@@ -165,8 +167,10 @@ export function MentionEditor(props: MentionEditorProps) {
   function updateLists() {
     if (!field) return;
     const command = listCommands ? (COMMAND.exec(field.outline)?.[1] ?? null) : null;
+    const mention = command === null ? mentionBeforeCaret(field) : null;
     setCommandQuery(command);
-    setFileQuery(command === null ? mentionBeforeCaret(field) : null);
+    setFileQuery(mention?.query ?? null);
+    setInWord(mention?.inWord ?? false);
   }
 
   function input(event: InputEvent) {
@@ -183,9 +187,9 @@ export function MentionEditor(props: MentionEditorProps) {
     if (!field || !entry) return;
     if ('name' in entry) return field.replaceAll(`/${entry.name} `);
     const { end } = field.selection;
-    const query = mentionBeforeCaret(field);
+    const mention = mentionBeforeCaret(field);
     const chip = createMentionChip('file', resolveAgainstBase(entry.value, workspaceRoot), pathBaseName(entry.value));
-    field.replace({ start: query === null ? end : end - query.length - 1, end }, chip, NO_BREAK_SPACE);
+    field.replace({ start: mention ? end - mention.query.length - 1 : end, end }, chip, NO_BREAK_SPACE);
   }
 
   /** What a key does here; nothing for a key that is left to the browser. */
@@ -195,8 +199,8 @@ export function MentionEditor(props: MentionEditorProps) {
     if (direction) return () => step(direction);
     if (entries.length > 0) {
       if (key === 'ArrowDown') return () => activate((active + 1) % entries.length);
-      if (key === 'ArrowUp') return () => activate((active + entries.length - 1) % entries.length);
-      if ((key === 'Enter' || key === 'Tab') && !shiftKey) return () => pick(active);
+      if (key === 'ArrowUp') return () => activate((Math.max(active, 0) + entries.length - 1) % entries.length);
+      if (((key === 'Enter' && active >= 0) || key === 'Tab') && !shiftKey) return () => pick(Math.max(active, 0));
     }
     // A list can be open without entries: while it is loaded, and when nothing fits.
     if (key === 'Escape' && (commandQuery !== null || fileQuery !== null)) return closeLists;
@@ -277,7 +281,7 @@ export function MentionEditor(props: MentionEditorProps) {
         aria-disabled={disabled}
         aria-autocomplete="list"
         aria-controls={entries.length > 0 ? listId : undefined}
-        aria-activedescendant={entries.length > 0 ? optionId(listId, active) : undefined}
+        aria-activedescendant={entries[active] ? optionId(listId, active) : undefined}
         data-placeholder={placeholder}
         onInput={(event) => input(event.nativeEvent)}
         onCompositionStart={() => field?.recordStep()}
@@ -310,12 +314,14 @@ export function MentionEditor(props: MentionEditorProps) {
   );
 }
 
-/** What follows the "@" in the word that ends at the caret; null when that word has none. */
-function mentionBeforeCaret(field: EditorField): string | null {
+/** The "@" in the word that ends at the caret, and what follows it; null when that word has none. */
+function mentionBeforeCaret(field: EditorField): { query: string; inWord: boolean } | null {
   const { outline } = field;
   if (!outline.includes('@')) return null;
   const { end } = field.selection;
-  return MENTION.exec(outline.slice(Math.max(0, end - MAX_QUERY_LENGTH), end))?.[1] ?? null;
+  const [match, letter, query = ''] = MENTION.exec(outline.slice(Math.max(0, end - MAX_QUERY_LENGTH), end)) ?? [];
+  // Chinese is written without spaces, so only other letters and digits make a word with the "@".
+  return match === undefined ? null : { query, inWord: letter !== '' };
 }
 
 function historyDirectionOf({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): 'undo' | 'redo' | null {

@@ -25,10 +25,11 @@ export const SessionSidePanel = memo(function SessionSidePanel(props: SessionSid
   // The trigger toggles the panel itself.
   const trigger = useMemo(() => triggerOf(id), [id]);
   useClickOutside(panel, trigger, onClose, open);
-  useEscape(open, () => {
+  const closeWithKey = () => {
     onClose();
     trigger.current?.focus();
-  });
+  };
+  useEscape(open, closeWithKey, { coversPage: false });
 
   if (!open) return null;
   return (

@@ -1,11 +1,12 @@
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
 import { Square } from 'lucide-react';
-import { type MouseEvent, memo, useEffect, useId, useState } from 'react';
+import { type MouseEvent, memo, useEffect, useId, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { useNoticeTime } from './notice-time.ts';
 import { describePermission, type PermissionFacts } from './permission-types.ts';
 import { REQUEST_CARD, RequestCaption } from './request-card.tsx';
 
@@ -32,6 +33,8 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
   }
   const { icon, label, question, detail } = describePermission(shown, t);
   const requestID = metadata?.id ?? metadata?.requestID;
+  const card = useRef<HTMLElement>(null);
+  useNoticeTime(card, open && (requestID ?? true));
 
   useEffect(() => {
     if (open) rendererLogger.info('[PermissionModal] opened', { permission: metadata?.permission, requestID });
@@ -58,6 +61,7 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
 
   return (
     <section
+      ref={card}
       hidden={!open}
       inert={!open}
       tabIndex={-1}

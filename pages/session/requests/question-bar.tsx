@@ -15,6 +15,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useStrayTyping } from '../../shell/kit/stray-typing.ts';
+import { useNoticeTime } from './notice-time.ts';
 import { ANSWER_FIELD, REQUEST_CARD, RequestCaption } from './request-card.tsx';
 import { type QuestionAnswers, type QuestionForm, useQuestionForm } from './use-question-form.ts';
 import { useQuestionKeys } from './use-question-keys.ts';
@@ -49,6 +50,7 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
   const bar = useRef<HTMLElement>(null);
   const { current, expanded, index, total } = form;
   useQuestionKeys(bar, form, active && expanded);
+  useNoticeTime(bar, expanded);
   useStrayTyping(form.freeText !== '', () => {
     const field = bar.current?.querySelector<HTMLTextAreaElement>(ANSWER_FIELD);
     field?.focus();
@@ -167,6 +169,8 @@ function QuestionHeading({ question, form: { index, total, isLast, goTo } }: Sub
 
 function QuestionOptions({ question, form }: SubQuestionProps) {
   const list = useRef<HTMLDivElement>(null);
+  // The next sub-question comes by itself after a pick.
+  useNoticeTime(list, form.index);
   useEffect(() => {
     const option = list.current?.children[form.highlight];
     if (!(option instanceof HTMLElement)) return;

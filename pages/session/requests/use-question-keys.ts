@@ -51,8 +51,8 @@ function actionOf({ key, repeat, target }: KeyboardEvent, form: QuestionForm): (
   return () => form.setHighlight((form.highlight + (key === 'ArrowDown' ? 1 : count - 1)) % count);
 }
 
-/** Whether a dialog's mask or another view covers the bar. */
+/** Whether a dialog's mask or another view covers the bar. A bar that has just come up lets the mouse through to its dock. */
 function isCovered(bar: HTMLElement): boolean {
   const { x, y, width, height } = bar.getBoundingClientRect();
-  return !bar.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  return !bar.parentElement?.contains(document.elementFromPoint(x + width / 2, y + height / 2));
 }

@@ -7,7 +7,6 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { useHaldenStore } from '../../shell/state/halden-context.ts';
 import { FloatingBrowser } from '../../side-panels/browser/floating-browser.tsx';
@@ -67,11 +66,11 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
       const parts = { target, creation, composerProps: setup.composerProps };
       return <NewSessionView {...parts} selectedPreset={selection.preset} />;
     }
-    if (showsSession) {
+    // Also while it is being loaded: the user may be writing already.
+    if (showsSession || runtime.loading || !runtime.error) {
       const parts = { selection, runtime, setup, sending, deleteAllowed, sidePanel };
       return <SessionView key={selection.key} {...parts} visible={visible && !panel.covering} />;
     }
-    if (runtime.loading || !runtime.error) return <CenteredSpinner />;
     return (
       <EmptyState failed icon={CircleX} title={t('session.loadSessionFailed')} description={runtime.error}>
         <Button size="small" onClick={() => void runtime.refresh()}>

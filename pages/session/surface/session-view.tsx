@@ -6,6 +6,7 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
 import { toast } from '../../shell/kit/toast.ts';
 import { Composer, type ComposerHandle } from '../composer/composer.tsx';
@@ -46,10 +47,11 @@ export function SessionView(props: SessionViewProps) {
   const { t } = useTranslation();
   const { messages, status, permission, question } = runtime;
   const running = isRunningStatus(status);
-  const empty = messages.length === 0 && !running;
+  const { opening } = sending;
+  const empty = messages.length === 0 && !running && !opening;
 
   const panel = useSessionPanel();
-  const search = useConversationSearch(messages, setup.skills, visible);
+  const search = useConversationSearch(messages, setup.skills, visible && !opening);
   const fork = useMessageFork(selection, runtime);
   const mayDelete = useStableCallback(() => {
     if (status.type !== 'idle') toast.info(t('session.deleteBusy'));
@@ -62,7 +64,7 @@ export function SessionView(props: SessionViewProps) {
   const closed = sending.barrier === 'ended' || sending.barrier === 'past-execution';
   const { sessionId } = selection;
   // While the session is being loaded, it counts as idle.
-  const isLoaded = !runtime.loading && !runtime.error;
+  const isLoaded = !opening && !runtime.loading && !runtime.error;
   const waitsForNothing = isLoaded && status.type === 'idle' && !question && !closed;
   useEffect(() => {
     if (!waitsForNothing || !sessionId) return;
@@ -74,14 +76,16 @@ export function SessionView(props: SessionViewProps) {
 
   return (
     <>
-      <SessionHeader
-        {...headerProps}
-        sessionPanelId={panel.id}
-        sessionPanelOpen={panel.open}
-        onToggleSessionPanel={panel.toggle}
-        filesPanelOpen={sidePanel.open}
-        onToggleFiles={sidePanel.toggle}
-      />
+      {!opening && (
+        <SessionHeader
+          {...headerProps}
+          sessionPanelId={panel.id}
+          sessionPanelOpen={panel.open}
+          onToggleSessionPanel={panel.toggle}
+          filesPanelOpen={sidePanel.open}
+          onToggleFiles={sidePanel.toggle}
+        />
+      )}
       <SessionSidePanel
         id={panel.id}
         open={panel.open && visible}
@@ -93,7 +97,9 @@ export function SessionView(props: SessionViewProps) {
       <MessageSearchBar {...search.barProps} />
 
       <Spacer grows={empty} />
-      {empty ? (
+      {opening ? (
+        <CenteredSpinner />
+      ) : empty ? (
         <div className="pb-9">
           <WelcomeScreen preset={selection.preset} />
         </div>
@@ -117,10 +123,10 @@ export function SessionView(props: SessionViewProps) {
         </MessageSearchContext>
       )}
       <div className="mx-auto flex w-full max-w-252 shrink-0 flex-col gap-2 px-6 pb-4">
-        <PromptQueueList {...sending.queueListProps} />
+        {!opening && <PromptQueueList {...sending.queueListProps} />}
         <RequestDock
-          permission={permission}
-          question={question}
+          permission={opening ? null : permission}
+          question={opening ? null : question}
           replies={runtime}
           sessionId={selection.sessionId}
           visible={visible}
@@ -133,7 +139,7 @@ export function SessionView(props: SessionViewProps) {
               ref={composer}
               {...setup.composerProps}
               {...noticeProps}
-              onSend={sending.send}
+              onSend={sending.submit}
               onSent={countSentPrompt}
               onAbort={sending.stop}
               onQueue={sending.enqueue}

@@ -101,6 +101,16 @@ it('takes neither a switch nor a reload for the end of a run, and notices one th
   expect(sent).toEqual(['of a']);
 });
 
+it('goes on after a run that has begun and ended while another session was shown', async () => {
+  const { sent, show, answer } = queued('1', '2');
+  show('a', 'idle');
+  show('b', 'idle');
+  await answer(true);
+  expect(sent).toEqual(['1']);
+  show('a', 'idle');
+  expect(sent).toEqual(['1', '2']);
+});
+
 it('waits for the edit of the first prompt, and sends what it left', () => {
   const { queue, sent, show, editing, ids } = queued('1', '2');
   editing.id = ids[0];
@@ -122,4 +132,23 @@ it('names a prompt without text by its chips, and keeps the chips during an edit
   queue.reorder(0, 1);
   expect(waiting()).toEqual(['@b.md docs @plan', 'skim']);
   expect(queue.itemsOf('a')[1]?.editorParts).toEqual([text('skim'), file, mcp]);
+});
+
+const MOVE = 'Move the hooks of @a to @b and leave @c alone';
+
+it.each([
+  [MOVE, 'Move the hooks of   to   and leave   alone!', 'Move the hooks of @a to @b and leave @c alone!'],
+  [MOVE, 'Please move the hooks in to and leave alone', 'Please move the hooks in @a to @b and leave @c alone'],
+  [MOVE, 'Move the hooks of   to', 'Move the hooks of @a to @b @c'],
+  [MOVE, 'Copy', 'Copy@a@b@c'],
+  ['@a copies @b and @c', 'I think copies   and, but why?', 'I think @a copies @b and @c, but why?'],
+])('a file in "%s" stays between its words when the text becomes "%s"', (prompt, edited, sent) => {
+  const { queue } = queued();
+  const partOf = (piece: string): EditorPart => (piece.startsWith('@') ? { type: 'file', path: piece } : text(piece));
+  queue.enqueue(prompt.split(/(@\w)/).filter(Boolean).map(partOf));
+  queue.edit(queue.itemsOf('a')[0]?.id ?? '', edited);
+  const parts = queue
+    .itemsOf('a')[0]
+    ?.editorParts.map((part) => ('path' in part ? part.path : part.type === 'text' && part.text));
+  expect(parts?.join('')).toBe(sent);
 });

@@ -4,6 +4,7 @@ import { pathBaseName } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
+import { withEditedTexts } from './edited-texts.ts';
 import type { EditorPart } from './editor-parts.ts';
 
 export interface QueuedAttachment {
@@ -149,6 +150,8 @@ export class PromptQueue {
     this.sending = null;
     if (sent) {
       releasePreviews([item]);
+      // The run has begun while another session was shown, and may have ended when the user comes back.
+      if (key !== this.key) run.busy = true;
       this.store(key);
     } else {
       // A failed send also ends "busy". Without the hold, that would try the next item at once.
@@ -228,16 +231,11 @@ function referencesOf(parts: readonly EditorPart[]): string {
     .join(' ');
 }
 
-/** The new text replaces the first text part, and the other text parts are removed. Chips keep their order. */
 function withText(item: PromptQueueItem, text: string): PromptQueueItem {
-  if (text.trim() === item.text) return item;
-  const position = Math.max(
-    0,
-    item.editorParts.findIndex(({ type }) => type === 'text'),
-  );
-  const editorParts: EditorPart[] = item.editorParts.filter(({ type }) => type !== 'text');
-  if (text.trim() !== '') editorParts.splice(position, 0, { type: 'text', text });
-  return { ...item, editorParts, text: text.trim() || i18n.t('session.attachmentMessage') };
+  const edited = text.trim();
+  if (edited === item.text) return item;
+  const editorParts = withEditedTexts(item.editorParts, edited);
+  return { ...item, editorParts, text: edited || i18n.t('session.attachmentMessage') };
 }
 
 function releasePreviews(items: readonly PromptQueueItem[]): void {

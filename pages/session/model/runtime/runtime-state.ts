@@ -84,6 +84,8 @@ export interface PendingRequests {
 export interface RuntimeOperations {
   /** Rejects when the prompt was not accepted; the conversation is then as it was before. */
   sendPrompt(body: PromptBody): Promise<void>;
+  /** For a prompt that is not ready yet: gives a `sendPrompt` for this session, also after the user has left it. */
+  holdSession(): (body: PromptBody) => Promise<void>;
   injectOptimisticUserMessage(parts: readonly MessagePart[]): void;
   /** Call before selecting a session whose first prompt was just posted. If that prompt has failed, it is retried. */
   noteFirstPrompt(sessionId: string): void;

@@ -21,6 +21,14 @@ export class SessionRuntime {
 
   readonly operations: RuntimeOperations = {
     sendPrompt: async (body) => this.open?.sender.sendPrompt(body),
+    holdSession: () => {
+      const held = this.open;
+      return async (body) => {
+        // The user may also have come back.
+        const isOpen = this.open?.store.sessionId === held?.store.sessionId;
+        await (isOpen ? this.open : held)?.sender.sendPrompt(body);
+      };
+    },
     injectOptimisticUserMessage: (parts) => this.open?.sender.injectOptimisticUserMessage(parts),
     noteFirstPrompt: (sessionId) => {
       this.services.firstPromptSessionId = sessionId;

@@ -19,6 +19,8 @@ function newSessionView() {
   const client = {
     listSkills: async () => ({ items: [] }),
     createZarnSession: vi.fn(async () => ({ id: 'ses_new' })),
+    listMcpStatus: async (): Promise<unknown> => ({ data: [{ name: 'db', status: { status: 'connected' } }] }),
+    listMcpToolIds: async () => ({ output: { tools: ['db_query'] } }),
     sessionPromptAsync: vi.fn(async (_workspace: string, _session: string, _body: object) => {}),
   };
   const store = createStore((set) => ({
@@ -50,7 +52,14 @@ function newSessionView() {
     },
     { wrapper },
   );
-  return { client, result, noteFirstPrompt, send: () => act(() => result.current.createSessionAndSend(PROMPT)) };
+  const openSession = (id: string) => act(() => (store as HaldenStore).getState().setSelectedSessionId(id));
+  return {
+    client,
+    result,
+    noteFirstPrompt,
+    openSession,
+    send: () => act(() => result.current.createSessionAndSend(PROMPT)),
+  };
 }
 
 test('a prompt for another workspace makes one session there, also when it is sent twice', async () => {
@@ -65,6 +74,23 @@ test('a prompt for another workspace makes one session there, also when it is se
   expect(client.createZarnSession.mock.calls).toEqual([['ws_2', { title: 'Hello' }]]);
   expect(result.current.key).toBe('ws_2::ses_new');
   expect(noteFirstPrompt.mock.calls).toEqual([['ses_new']]);
+});
+
+test('a first prompt that is ready only after the user has left starts its session, which is not shown', async () => {
+  installTestHost();
+  const { client, result, openSession } = newSessionView();
+  const { listMcpStatus } = client;
+  let answer = () => {};
+  const asked = new Promise<void>((resolve) => (answer = resolve));
+  client.listMcpStatus = () => asked.then(listMcpStatus);
+  const sent = result.current.createSessionAndSend([...PROMPT, { type: 'mcp', name: 'db' }], 'ws_2');
+  openSession('ses_other');
+  answer();
+  expect(await act(() => sent)).toBe(true);
+  expect(client.sessionPromptAsync.mock.calls.map(([workspace, session]) => [workspace, session])).toEqual([
+    ['ws_2', 'ses_new'],
+  ]);
+  expect(result.current.key).toBe('ws_1::ses_other');
 });
 
 test.each([

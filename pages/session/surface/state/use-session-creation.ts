@@ -67,11 +67,12 @@ export function useSessionCreation(
   async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string): Promise<boolean> {
     const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions, refreshSession } = halden.getState();
     const body = await setup.buildPrompt(parts, { workspaceId });
-    if (!body || !selection.isCurrent()) return false;
+    if (!body) return false;
 
     const movesWorkspace = workspaceId !== selection.workspaceId;
-    if (movesWorkspace) setSelectedWsId(workspaceId);
-    const startKey = selectionKey(halden.getState());
+    // Large pictures take seconds, in which the user may have selected something else.
+    if (movesWorkspace && selection.isCurrent()) setSelectedWsId(workspaceId);
+    const startKey = selectionKey({ selectedWsId: workspaceId, selectedSessionId: null });
     if (movesWorkspace) await refreshWorkspaceSessions(workspaceId);
 
     const session = await (draft ? team.summon(draft) : sessionFor(client, workspaceId, body));

@@ -1,9 +1,10 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../../shell/base/window-events.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
+import { toast } from '../../../shell/kit/toast.ts';
 import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
 import type { QueueEdit } from '../../composer/prompt-queue-list.tsx';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
@@ -44,17 +45,23 @@ export function useSessionSending(
     () => new Map<string | null, QueueEdit>(readUnsentTexts(STORED_EDIT) as Map<string, QueueEdit>),
   );
 
+  /** The sessions whose prompt is being prepared. A user who comes back meanwhile still finds it in the composer. */
+  const preparing = useRef(new Set<string | null>());
   /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
   const send = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
+    const { sessionId } = selection;
+    if (preparing.current.has(sessionId)) return false;
+    preparing.current.add(sessionId);
+    // Large pictures take seconds, in which the user may open another session.
+    const sendPrompt = runtime.holdSession();
     try {
-      const body = await setup.buildPrompt(parts, {
-        workspaceId: selection.workspaceId,
-        directory: selection.workingDir,
-      });
-      if (!body || !selection.client || !selection.isCurrent()) return false;
-      if (selection.sessionId) browsing.noteSend(selection.sessionId, runtime.messages);
+      const { workspaceId, workingDir: directory } = selection;
+      const preparation = setup.buildPrompt(parts, { workspaceId, directory });
+      const body = await preparation.finally(() => preparing.current.delete(sessionId));
+      if (!body || !selection.client) return false;
+      if (sessionId && selection.isCurrent()) browsing.noteSend(sessionId, runtime.messages);
       logPrompt(parts);
-      await runtime.sendPrompt(body);
+      await sendPrompt(body);
       setup.recordUsedFiles(parts);
       return true;
     } catch (error) {
@@ -75,6 +82,30 @@ export function useSessionSending(
     onSend: send,
     sessionId: selection.sessionId,
     editedItemId: () => edits.get(selection.sessionId)?.itemId,
+  });
+
+  // Until a session has been loaded, nobody knows whether it runs. A prompt that is sent before then waits.
+  const opening = runtime.session === null && runtime.messages.length === 0;
+  const waiting = useRef<(() => void)[]>([]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the waiting ends with the loading, or with the selection.
+  useEffect(
+    () => () => {
+      for (const goOn of waiting.current.splice(0)) goOn();
+    },
+    [opening, selection.key],
+  );
+  const sendOrQueue = useStableCallback((parts: EditorPart[]) => {
+    if (!running) return send(parts);
+    queue.enqueue(parts);
+    return true;
+  });
+  const submit = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
+    if (!opening) return send(parts);
+    await new Promise<void>((resolve) => waiting.current.push(resolve));
+    if (selection.isCurrent()) return sendOrQueue(parts);
+    // It is still in the composer of its session.
+    toast.error(t('session.sendFailed'));
+    return false;
   });
 
   const stop = useStableCallback(async () => {
@@ -108,7 +139,8 @@ export function useSessionSending(
 
   const notice = barrier ? QUEUE_NOTICES[barrier] : failed ? 'session.queueHeldAfterFailure' : null;
   return {
-    send,
+    submit,
+    opening,
     barrier,
     stop: running ? stop : undefined,
     enqueue: queue.enqueue,

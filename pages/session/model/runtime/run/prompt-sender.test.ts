@@ -20,6 +20,18 @@ describe('sending', () => {
     expect(session.state().messages).toEqual([{ info: user('u').info, parts: [textPart('u', 'Hello')] }]);
   });
 
+  it('goes to the session for which it was written, also when it is ready only after a switch', async () => {
+    const session = await openSession();
+    const send = session.holdSession();
+    await session.select('B');
+    await send({ parts: [{ type: 'text', text: 'With a large picture' }] });
+    expect(session.client.sessionPromptAsync.mock.calls.map(([, id]) => id)).toEqual(['A']);
+    expect([session.texts(), session.state().status.type]).toEqual([[], 'idle']);
+    await session.select('A');
+    await send({ parts: [{ type: 'text', text: 'Again' }] });
+    expect(session.texts()).toEqual(['Again']);
+  });
+
   const item = { id: 'w', sourceKey: 'BUG-1', branchName: 'fix', worktreePath: '/work/tree' };
   const employee = (prepared: object) => ({
     'digitalEmployee:getWorkItemBySession': () => success({ item }),
