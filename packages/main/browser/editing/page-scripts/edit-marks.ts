@@ -29,9 +29,10 @@ export interface EditUndoRecord {
 }
 
 /** The document that is saved. */
-interface EditedFile {
+export interface EditedFile {
   content: Document;
   hash: string;
+  encoding: string;
   /** As it was last read or saved. */
   text: string;
   /** What the browser has made of that text. */
@@ -46,8 +47,8 @@ interface EditState {
   __velmorBrowserEditFile?: EditedFile;
   __velmorBrowserEditDirty?: boolean;
   __velmorBrowserEditUndo?: EditUndoRecord[];
-  /** The hash of the file that this document was last saved to. */
-  __velmorBrowserEditSavedHash?: string;
+  /** The file as this document was last saved to it. */
+  __velmorBrowserEditSaved?: Pick<EditedFile, 'hash' | 'encoding'>;
   __velmorBrowserPickerController?: { next(): Promise<unknown>; cancel(): void };
   __velmorBrowserPickerCancel?: () => void;
 }

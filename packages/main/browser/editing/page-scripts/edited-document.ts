@@ -2,10 +2,21 @@
 The file of the edited page as a document of its own, in which no script runs. It receives every change that the user
 makes in the shown page, and only this document is saved: the shown one also holds what the page's scripts have drawn.
 */
-import { cleanClone, endInlineEditing, page } from './edit-marks.ts';
+import { cleanClone, type EditedFile, endInlineEditing, page } from './edit-marks.ts';
+import {
+  declareUtf8,
+  decodeFile,
+  encodeFile,
+  type FileContent,
+  isDeclared,
+  UTF8_DECLARATION,
+} from './file-encoding.ts';
 import { textsWithChange } from './text-change.ts';
 
 export const NOT_IN_FILE = "This content is drawn by the page's script and is not in the HTML file";
+
+const TEXT_BEFORE_ROOT = /^(?:\s+|<!--[\s\S]*?-->|<[!?][^>]*>)*/;
+const TEXT_BEFORE_HEAD = new RegExp(`${TEXT_BEFORE_ROOT.source}(?:<html\\b[^>]*>)?`, 'i');
 
 /** Also finds comments and the elements that only contain text, in which the word is no tag. */
 const NOSCRIPT =
@@ -13,21 +24,60 @@ const NOSCRIPT =
 const NOSCRIPT_MARK = 'velmor-noscript-';
 
 /** `hash` is that of the file, by which the host knows whether the page has its newest version. */
-export function readFile(text: string, hash: string): void {
-  const document = parse(text);
-  page.__velmorBrowserEditFile = { ...document, text, html: htmlOf(document), hash, stored: new WeakMap() };
+export function readFile(base64: string, hash: string): void {
+  const saved = page.__velmorBrowserEditSaved;
+  // A save may have changed the encoding, while the document keeps the one in which it was loaded.
+  const encoding = saved?.hash === hash ? saved.encoding : document.characterSet;
+  const text = decodeFile(base64, encoding);
+  const parsed = parse(text);
+  page.__velmorBrowserEditFile = { ...parsed, text, html: htmlOf(parsed), hash, encoding, stored: new WeakMap() };
 }
 
-/** The text to save. Null without a file, and when a part of its text would be lost. */
-export function fileText(): string | null {
+/** What to save. Null without a file, and when a part of its text would be lost. */
+export function fileContent(): FileContent | null {
   const file = page.__velmorBrowserEditFile;
   if (!file) return null;
+  const hadEncoding = !isAscii(file.text) || isDeclared(file.content);
+  if (!takeChanges(file)) return null;
+  if (file.encoding !== 'UTF-8') {
+    const content = (hadEncoding || isAscii(file.text)) && encodeFile(file.text, file.encoding);
+    if (content) return content;
+    // After the user's change, because only one place at a time is found in the text.
+    declareUtf8(file.content);
+    takeChanges(file);
+    file.encoding = 'UTF-8';
+  }
+  return { content: file.text, encoding: 'utf8' };
+}
+
+/** False when a part of the text would be lost. */
+function takeChanges(file: EditedFile): boolean {
   const html = htmlOf(file);
-  if (html.includes(NOSCRIPT_MARK)) return null;
-  const texts = [...textsWithChange(file.text, file.html, html)];
-  file.text = texts.find((text) => htmlOf(parse(text)) === html) ?? html;
-  file.html = html;
-  return file.text;
+  const text = html.includes(NOSCRIPT_MARK) ? null : changedText(file, html);
+  if (text === null) return false;
+  Object.assign(file, { text, html });
+  return true;
+}
+
+function changedText({ text, html: before }: EditedFile, html: string): string | null {
+  for (const changed of textsWithChange(text, before, html)) if (htmlOf(parse(changed)) === html) return changed;
+  // Without a tag for its head, a page has no text before which the declaration of its encoding could be found.
+  const declared = text.replace(TEXT_BEFORE_HEAD, `$&${UTF8_DECLARATION}`);
+  if (htmlOf(parse(declared)) === html) return declared;
+  // In the browser's form, an instruction for a server ends at its first ">", and the rest of it is text.
+  if (text.match(/<\?[\s\S]*?\?>/g)?.some((instruction) => instruction.indexOf('>') < instruction.length - 1))
+    return null;
+  // The browser's form has neither comments before the root nor the public name of the document's type.
+  const start = TEXT_BEFORE_ROOT.exec(text)?.[0] ?? '';
+  // The others are comments in it.
+  const root = html.slice(html.indexOf('\n') + 1).replace(/<!--(\?[^>]*)-->/g, (comment, instruction) => {
+    return text.includes(`<${instruction}>`) ? `<${instruction}>` : comment;
+  });
+  return start + root;
+}
+
+function isAscii(text: string): boolean {
+  return !/[^\0-\x7F]/.test(text);
 }
 
 interface ParsedFile {
