@@ -490,3 +490,26 @@ test('what scripts have drawn is neither saved nor edited, and the edited text i
   await ask('AutoSaveHtml');
   expect(saved()).toBe(page('Newer', 'Row'));
 });
+
+test('an edit is never written to another place with the same text', async () => {
+  const row = (name: string, state: string) => `<tr><td>${name}</td><td>100</td><td>${state}</td></tr>`;
+  const page = (adler: string) =>
+    documentOf(`<table>${row('Zimmer', 'unpaid')}${row('Adler', adler)}${row('Meier', 'late')}${row('Otto', 'open')}</table>
+<ul><li><a href="b">B</a> <b>Call</b></li><li><a href="a">A</a> <b>Call</b></li></ul>
+<div><i>Same</i><i>Same</i><i>Same</i><i>Same</i></div><script>
+const rows = [...document.querySelectorAll('tr')];
+rows[0].parentElement.append(...rows.sort((a, b) => (a.textContent < b.textContent ? -1 : 1)));
+rows[1].lastChild.textContent = 'open';
+rows[2].lastChild.textContent = 'paid';
+document.querySelector('div').prepend('Sorted');
+</script>`);
+  const { ask, pick, type, saved } = await editing(page('unpaid'));
+  expect(await pick('tr:first-child td:last-child')).toMatchObject({ text: 'unpaid' });
+  await type('PAID');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('PAID'));
+  // A script has written this state, which another row has in the file.
+  expect(await pick('tr:nth-child(2) td:last-child')).toMatchObject({ kind: 'none', notCertain: true });
+  expect(await pick('i:nth-child(2)')).toMatchObject({ kind: 'none', notCertain: true });
+  expect((await ask('ApplyText', { selector: 'i:nth-child(2)', value: 'lost' })).msg).toContain('not certain');
+});

@@ -9,7 +9,7 @@ export const HOVER_CLASS = '__velmor_browser_pick_hover__';
 const INLINE_EDIT = 'data-velmor-inline-edit';
 /** Holds the "contenteditable" that the page's author gave an element, while edit mode needs the attribute. */
 const OWN_EDITABLE = 'data-velmor-own-contenteditable';
-const FOREIGN_NODES = `[${PICKER_STYLE}], [${PICKER_HINT}], [data-velmor-host-node], #__ghost_cursor, #__velmor_floating_readonly__`;
+export const FOREIGN_NODES = `[${PICKER_STYLE}], [${PICKER_HINT}], [data-velmor-host-node], #__ghost_cursor, #__velmor_floating_readonly__`;
 
 /** An element's state before its first unsaved change of each kind. */
 export interface EditUndoRecord {
