@@ -106,7 +106,11 @@ export class EditModeController {
       // Before the page is read: whatever the user types from now on sets it again.
       tab.hasUserText = session.hadUserText;
       try {
-        return await this.write(session, request, manual);
+        const result = await this.write(session, request, manual);
+        // Text that arrived after the start but before the page was read has been saved, too.
+        const isDirty = await callDocument(request.webContents, 'isDirty').catch(ignorePageFailure);
+        if (isDirty === false) tab.hasUserText = session.hadUserText;
+        return result;
       } catch (error) {
         tab.hasUserText ||= hasUserText;
         throw error;
