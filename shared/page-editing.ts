@@ -51,6 +51,8 @@ export interface EditElementSelection {
   kind: 'text' | 'link' | 'image' | 'container' | 'none';
   /** The click hit a text that a script has drawn, so that no edit of it could be saved. */
   notInFile?: true;
+  /** The click hit a text whose place in the file is not certain. */
+  notCertain?: true;
   tagName: string;
   label: string;
   text: string;

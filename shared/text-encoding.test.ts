@@ -1,11 +1,19 @@
 import { expect, test } from 'vitest';
-import { decodeText } from './text-encoding.ts';
+import { decodeAs, decodeText } from './text-encoding.ts';
 
 test.each([
   ['UTF-8', 'c2a3312c323030', '£1,200'],
   ['UTF-16', 'fffea3003100', '£1'],
   ['GBK', 'c8d5c6da2cd6ecc946bbf9', '日期,朱蒄基'],
   ['Windows-1252', '52e9756e696f6e2ca3312c323030', 'Réunion,£1,200'],
+  ['Windows-1252 with signs', '84c96c616e93209620313820802c', '„Élan“ – 18 €,'],
 ])('text in %s is read as it was written', (_, hex, text) => {
   expect(decodeText(Uint8Array.from(Buffer.from(hex, 'hex')))).toBe(text);
+});
+
+test.each([
+  ['iso-8859-1', '3138208020968184', '18 € –\x81„'],
+  ['GB2312', 'd6d081308432ceca80', '中\xA0问€'],
+])('an encoding with the name %s is read as browsers read it', (name, hex, text) => {
+  expect(decodeAs(name, Uint8Array.from(Buffer.from(hex, 'hex')))).toBe(text);
 });

@@ -1,10 +1,13 @@
+/** From 0x80 on. Five of these bytes have no character of their own. */
+const WINDOWS_1252 = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ';
+
 /**
  * Decodes by the byte order mark, else as UTF-8, else as one of the encodings that Windows programs write: GBK in China,
  * Windows-1252 in the West.
  * @param complete False for the start of a longer file, which may end inside a character.
  */
 export function decodeText(bytes: Uint8Array, complete = true): string {
-  const decode = (encoding: string) => new TextDecoder(encoding).decode(bytes, { stream: !complete });
+  const decode = (encoding: string) => decodeAs(encoding, bytes, complete);
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode('utf-16le');
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode('utf-16be');
   const utf8 = decode('utf-8');
@@ -12,6 +15,19 @@ export function decodeText(bytes: Uint8Array, complete = true): string {
   // A UTF-8 file that is cut off or has a few stray bytes is still UTF-8. In GBK text most characters are invalid.
   if (invalid * 3 <= countOf(utf8, /[\u0080-\uFFFC]/g)) return utf8;
   return decode(isGbk(bytes) ? 'gb18030' : 'windows-1252');
+}
+
+/**
+ * Decodes as browsers do. Older versions of Node.js leave 0x80 to 0x9F of Windows-1252 undecoded, and all refuse the
+ * characters of four bytes in GBK, which browsers read as GB18030.
+ * @param encoding Any name of an encoding. Throws when it is unknown.
+ */
+export function decodeAs(encoding: string, bytes: Uint8Array, complete = true): string {
+  const decoder = new TextDecoder(encoding);
+  if (decoder.encoding === 'gbk') return decodeAs('gb18030', bytes, complete);
+  const text = decoder.decode(bytes, { stream: !complete });
+  if (decoder.encoding !== 'windows-1252') return text;
+  return text.replace(/[\x80-\x9F]/g, (character) => WINDOWS_1252[character.charCodeAt(0) - 0x80] ?? character);
 }
 
 /** Common Chinese characters are two bytes above ASCII, while accented letters and signs such as "£" stand alone. */

@@ -50,6 +50,7 @@ export function normalizePickedElement(value: unknown): EditElementSelection | n
   if (!isRecord(value)) return null;
   if (value.kind === 'none') {
     const none = { ...selectionOf({ tagName: '' }, { width: 1, height: 1 }), kind: 'none' as const };
+    if (value.notCertain === true) return { ...none, notCertain: true };
     return value.notInFile === true ? { ...none, notInFile: true } : none;
   }
   const selector = trimmedText(value.selector);

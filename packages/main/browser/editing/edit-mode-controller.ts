@@ -106,7 +106,11 @@ export class EditModeController {
       // Before the page is read: whatever the user types from now on sets it again.
       tab.hasUserText = session.hadUserText;
       try {
-        return await this.write(session, request, manual);
+        const result = await this.write(session, request, manual);
+        // Text that arrived after the start but before the page was read has been saved, too.
+        const isDirty = await callDocument(request.webContents, 'isDirty').catch(ignorePageFailure);
+        if (isDirty === false) tab.hasUserText = session.hadUserText;
+        return result;
       } catch (error) {
         tab.hasUserText ||= hasUserText;
         throw error;
@@ -198,13 +202,11 @@ async function openSession(filePath: string, { webContents: page, tab }: EditReq
 
 /** Lets the page read the file, unless it has done so in this document. */
 async function giveFile(session: EditSession, page: EditedPage): Promise<void> {
-  const { characterSet, savedHash, readHash } = fieldsOf(await callDocument(page, 'describeDocument'));
+  const { readHash } = fieldsOf(await callDocument(page, 'describeDocument'));
   if (readHash === session.sourceHash) return;
   const source = await readFile(session.filePath);
   checkUnchanged(session, source);
-  // A save writes UTF-8, while the document keeps the encoding in which it was loaded.
-  const encoding = savedHash === session.sourceHash ? 'utf-8' : String(characterSet);
-  await callDocument(page, 'readFile', new TextDecoder(encoding).decode(source), session.sourceHash);
+  await callDocument(page, 'readFile', source.toString('base64'), session.sourceHash);
 }
 
 function reload(page: EditedPage): Promise<void> {
@@ -224,13 +226,14 @@ function reload(page: EditedPage): Promise<void> {
 
 /** Gives the hash of what it has written. */
 async function writeDocument(page: EditedPage, session: EditSession, source: Buffer): Promise<string> {
-  const html = await callDocument(page, 'serializeDocument');
+  const { content, encoding } = fieldsOf(await callDocument(page, 'serializeDocument'));
   try {
-    if (typeof html !== 'string' || html === '') throw new Error('Failed to serialize HTML');
+    if (typeof content !== 'string' || content === '') throw new Error('Failed to serialize HTML');
     // The byte order mark may be the only declaration of the file's encoding.
-    const text = source.toString('utf8', 0, 3) === BYTE_ORDER_MARK ? BYTE_ORDER_MARK + html : html;
-    await replaceEditedFile(session, text);
-    return sha256Hex(text);
+    const hasMark = encoding === 'utf8' && source.toString('utf8', 0, 3) === BYTE_ORDER_MARK;
+    const bytes = Buffer.from(hasMark ? BYTE_ORDER_MARK + content : content, encoding === 'utf8' ? 'utf8' : 'latin1');
+    await replaceEditedFile(session, bytes);
+    return sha256Hex(bytes);
   } catch (error) {
     await callDocument(page, 'noteFailedSave').catch(ignorePageFailure);
     throw error;

@@ -16,7 +16,7 @@ export interface EditSession {
 }
 
 /** Of the bytes: two texts in another encoding can read alike as UTF-8. */
-export function sha256Hex(content: Buffer | string): string {
+export function sha256Hex(content: Buffer): string {
   return sha256(content);
 }
 
@@ -25,14 +25,14 @@ export function checkUnchanged({ sourceHash }: EditSession, content: Buffer): vo
 }
 
 /** Replaces the file whole or not at all, and only while it is what the session knows. */
-export async function replaceEditedFile(session: EditSession, text: string): Promise<void> {
+export async function replaceEditedFile(session: EditSession, content: Buffer): Promise<void> {
   const { filePath } = session;
   const temporary = join(dirname(filePath), `.${basename(filePath)}.${randomUUID()}.tmp`);
   try {
     const { mode } = await stat(filePath);
     const file = await open(temporary, 'wx', mode);
     try {
-      await file.writeFile(text);
+      await file.writeFile(content);
       // The umask has taken bits from the mode.
       await file.chmod(mode);
       await file.sync();

@@ -169,14 +169,14 @@ test('the rest of the file stays as its author has written it', async () => {
 });
 
 test.each([`<h1\n  class="big"\n  title="A"\n>`, `<h1 class='big' title='A'>`, '<h1 class=big title=A>'])(
-  'a chosen style changes only the tag, which was written as %j',
+  'a chosen style is all that changes in a tag written as %j',
   async (tag) => {
     const content = `<!doctype html>\n<html lang='zh'>\n<meta charset='utf-8'>\n${tag}Old</h1>\n<h1 class='big'>Other</h1>\n`;
     const { ask, pick, saved } = await editing(content);
     const { selector } = await pick('h1');
     await ask('ApplyStyle', { selector, property: 'fontSize', value: '20px' });
     await ask('SaveHtml');
-    expect(saved()).toBe(content.replace(tag, '<h1 class="big" title="A" style="font-size: 20px;">'));
+    expect(saved()).toBe(content.replace(tag, tag.replace(/\n?>$/, ' style="font-size: 20px;"$&')));
   },
 );
 
@@ -300,26 +300,87 @@ test('a session begins on the newest version of the file, and its own saves caus
   expect(await view.runScript('document.body.innerHTML')).toBe('<p>newer</p>');
 });
 
+const GBK = '\xD6\xD0\xCE\xC4';
+
+test.each([
+  [
+    'Windows-1252 without a declaration',
+    `<!-- Licence: <h1>It's Old</h1> -->\r
+<!DOCTYPE HTML PUBLIC "-//W3C//DTD HTML 4.01//EN">
+<H1>It&#39;s Old</H1>
+<P CLASS=price NOWRAP>18 \x80 \x96 \x84now\x93 &amp; here &copy; A & B</P>
+<p>18 \x80</p>`,
+    ['<P CLASS=price NOWRAP>', '<P CLASS=price NOWRAP style="font-size: 20px;">'],
+  ],
+  [
+    'UTF-8 with instructions for the server',
+    `<?php include 'top.php' ?>
+<html><meta charset=utf-8><h1>Old</h1><P
+  style='color:red' Title='"A" & B'>Text<BR/>more</P><?php echo 1 ?></html>
+<!-- end -->`,
+    ['color:red', 'color: red; font-size: 20px;'],
+  ],
+  [
+    'GBK with a long document type',
+    `<?xml version="1.0" encoding="gb2312"?>
+<!DOCTYPE html PUBLIC "-//W3C//DTD XHTML 1.0 Transitional//EN" "http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd">
+<html xmlns="http://www.w3.org/1999/xhtml"><head><meta http-equiv="Content-Type" content="text/html; charset=gb2312" />
+<title>${GBK}</title></head><body><h1>Old</h1><p>${GBK}&nbsp;&copy;\x810\x842</p></body></html>`,
+    ['<p>', '<p style="font-size: 20px;">'],
+  ],
+] as const)('only the edited places of an old page change: %s', async (_, content, [tag, styledTag]) => {
+  const { file, ask, pick, type } = await editing(Buffer.from(content, 'latin1'));
+  await pick('h1');
+  await type('New');
+  await ask('AutoSaveHtml');
+  const { selector } = await pick('p');
+  await ask('ApplyStyle', { selector, property: 'fontSize', value: '20px' });
+  await ask('SaveHtml');
+  const expected = content.replace(/(It&#39;s )?Old(?!<.h1> -->)/, 'New').replace(tag, styledTag);
+  expect(readFileSync(file, 'latin1')).toBe(expected);
+});
+
+test('an unusually written text costs neither what stands before the root nor an instruction for the server', async () => {
+  const page = (text: string, first = `include 'top.php'`) => `<?php ${first} ?>
+<!DOCTYPE HTML PUBLIC "-//W3C//DTD HTML 4.01//EN">
+<html><head><meta charset="utf-8"></head><body><p>${text}</p><?php echo 1 ?></body></html>`;
+  const { ask, pick, type, saved } = await editing(page('&#79;ld'));
+  await pick('p');
+  await type('New');
+  await ask('SaveHtml');
+  expect(saved()).toBe(page('New'));
+
+  const mixed = page('&#79;ld', '$page->top()');
+  const other = await editing(mixed);
+  await other.pick('p');
+  await other.type('New');
+  expect([(await other.ask('SaveHtml')).msg, other.saved()]).toEqual(['Failed to serialize HTML', mixed]);
+});
+
 test.each([
   ['<meta charset="gbk">', '<meta charset="utf-8">'],
   [
     '<meta http-equiv="Content-Type" content="text/html; charset=gbk">',
     '<meta http-equiv="Content-Type" content="text/html; charset=utf-8">',
   ],
-])('a page with %s is saved as UTF-8 and declares it', async (before, after) => {
-  const chinese = Buffer.from('d6d0cec4', 'hex').toString('latin1');
-  const { ask, pick, saved } = await editing(Buffer.from(documentOf(`<p>${chinese}</p>`, before), 'latin1'));
-  await pick('p');
+])('a page with %s keeps its encoding until it gets a character that is not in it', async (before, after) => {
+  const content = Buffer.from(documentOf(`<h1>X</h1><p>${GBK}</p>`, before), 'latin1');
+  const { file, ask, pick, type, saved } = await editing(content);
+  await pick('h1');
+  await type('中');
+  await ask('AutoSaveHtml');
+  expect(readFileSync(file, 'latin1')).toBe(content.toString('latin1').replace('X', '\xD6\xD0'));
+  await type('😀');
   await ask('SaveHtml');
-  expect(saved()).toBe(documentOf('<p>中文</p>', after));
+  expect(saved()).toBe(documentOf('<h1>中😀</h1><p>中文</p>', after));
 });
 
-test('a page that declares no encoding gets a declaration', async () => {
-  const { ask, pick, type, saved } = await editing('<p>plain</p>');
+test('an ASCII page that declares no encoding gets a declaration with its first other character', async () => {
+  const { ask, pick, type, saved } = await editing('<!-- Licence -->\n<p>plain</p>');
   await pick('p');
   await type('中文');
   await ask('AutoSaveHtml');
-  expect(saved()).toBe(documentOf('<p>中文</p>').replace('DOCTYPE', 'doctype'));
+  expect(saved()).toBe('<!-- Licence -->\n<meta charset="utf-8"><p>中文</p>');
 });
 
 test('every kind of edit reaches the page or says why not, and a revert takes them all back', async () => {
@@ -428,4 +489,27 @@ test('what scripts have drawn is neither saved nor edited, and the edited text i
   await type('Newer');
   await ask('AutoSaveHtml');
   expect(saved()).toBe(page('Newer', 'Row'));
+});
+
+test('an edit is never written to another place with the same text', async () => {
+  const row = (name: string, state: string) => `<tr><td>${name}</td><td>100</td><td>${state}</td></tr>`;
+  const page = (adler: string) =>
+    documentOf(`<table>${row('Zimmer', 'unpaid')}${row('Adler', adler)}${row('Meier', 'late')}${row('Otto', 'open')}</table>
+<ul><li><a href="b">B</a> <b>Call</b></li><li><a href="a">A</a> <b>Call</b></li></ul>
+<div><i>Same</i><i>Same</i><i>Same</i><i>Same</i></div><script>
+const rows = [...document.querySelectorAll('tr')];
+rows[0].parentElement.append(...rows.sort((a, b) => (a.textContent < b.textContent ? -1 : 1)));
+rows[1].lastChild.textContent = 'open';
+rows[2].lastChild.textContent = 'paid';
+document.querySelector('div').prepend('Sorted');
+</script>`);
+  const { ask, pick, type, saved } = await editing(page('unpaid'));
+  expect(await pick('tr:first-child td:last-child')).toMatchObject({ text: 'unpaid' });
+  await type('PAID');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('PAID'));
+  // A script has written this state, which another row has in the file.
+  expect(await pick('tr:nth-child(2) td:last-child')).toMatchObject({ kind: 'none', notCertain: true });
+  expect(await pick('i:nth-child(2)')).toMatchObject({ kind: 'none', notCertain: true });
+  expect((await ask('ApplyText', { selector: 'i:nth-child(2)', value: 'lost' })).msg).toContain('not certain');
 });

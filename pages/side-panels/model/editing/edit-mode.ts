@@ -176,6 +176,7 @@ export class EditMode {
       if (this.context !== context || !selection) return;
       this.view.setState({ target: selection.kind === 'none' ? null : selection });
       if (selection.notInFile) showHudToast(i18n.t('halden.browser.editor.notInFile'));
+      if (selection.notCertain) showHudToast(i18n.t('halden.browser.editor.notCertain'));
       void this.pickNextElement(context);
     } catch (error) {
       context.pickFailure = reasonOf(error) || i18n.t('halden.browser.editor.pickFailed');

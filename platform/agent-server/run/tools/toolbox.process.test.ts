@@ -89,18 +89,21 @@ test('a web page is returned as text, and each address of a redirect is checked'
     else if (url === '/page') response.writeHead(200, { 'Content-Type': 'text/html' }).end(page);
     else if (url === '/old')
       response.writeHead(200, { 'Content-Type': 'text/plain; charset=gbk' }).end('\xc4\xe3', 'latin1');
+    else if (url === '/prices')
+      response.writeHead(200, { 'Content-Type': 'text/plain; charset=iso-8859-1' }).end('18 \x80', 'latin1');
     else if (url === '/huge') response.end(Buffer.alloc(6_000_000, 'x'));
     else response.writeHead(404).end('Not here');
   });
   const agent = await startAgent({ permission: { webfetch: { [`${origin}/admin`]: 'deny' } } });
   const urls = [
-    ...['/to/page', '/old', '/huge', '/missing'].map((path) => origin + path),
+    ...['/to/page', '/old', '/prices', '/huge', '/missing'].map((path) => origin + path),
     'file:///etc/passwd',
     `${origin}/to/admin`,
   ];
   expect(await agent.results(...urls.map((url) => ({ call: 'webfetch', input: { url } })))).toEqual([
     'T\n\n## Head\n\n- 1 < 2 好\n- link (/x)',
     '你',
+    '18 €',
     ...['larger than', 'status 404\nNot here', 'Not an http', `deny "webfetch" for: ${origin}/admin`].map(failure),
   ]);
 });

@@ -1,3 +1,4 @@
+import { decodeAs } from '@velmor/shared/text-encoding';
 import * as z from 'zod';
 import { cutEnd } from '../cut-text.ts';
 import { permit } from '../permissions/permits.ts';
@@ -77,7 +78,7 @@ function resultOf(scope: RunScope, { ok, status, url, headers }: Response, body:
 function decode(body: Buffer, contentType: string): string {
   const charset = /charset=["']?([\w-]+)/i.exec(`${contentType} ${body.toString('latin1', 0, HEAD_BYTES)}`)?.[1];
   try {
-    return new TextDecoder(charset).decode(body);
+    return decodeAs(charset ?? 'utf-8', body);
   } catch {
     // The encoding is unknown.
     return body.toString();

@@ -9,7 +9,7 @@ export const HOVER_CLASS = '__velmor_browser_pick_hover__';
 const INLINE_EDIT = 'data-velmor-inline-edit';
 /** Holds the "contenteditable" that the page's author gave an element, while edit mode needs the attribute. */
 const OWN_EDITABLE = 'data-velmor-own-contenteditable';
-const FOREIGN_NODES = `[${PICKER_STYLE}], [${PICKER_HINT}], [data-velmor-host-node], #__ghost_cursor, #__velmor_floating_readonly__`;
+export const FOREIGN_NODES = `[${PICKER_STYLE}], [${PICKER_HINT}], [data-velmor-host-node], #__ghost_cursor, #__velmor_floating_readonly__`;
 
 /** An element's state before its first unsaved change of each kind. */
 export interface EditUndoRecord {
@@ -29,9 +29,10 @@ export interface EditUndoRecord {
 }
 
 /** The document that is saved. */
-interface EditedFile {
+export interface EditedFile {
   content: Document;
   hash: string;
+  encoding: string;
   /** As it was last read or saved. */
   text: string;
   /** What the browser has made of that text. */
@@ -46,8 +47,8 @@ interface EditState {
   __velmorBrowserEditFile?: EditedFile;
   __velmorBrowserEditDirty?: boolean;
   __velmorBrowserEditUndo?: EditUndoRecord[];
-  /** The hash of the file that this document was last saved to. */
-  __velmorBrowserEditSavedHash?: string;
+  /** The file as this document was last saved to it. */
+  __velmorBrowserEditSaved?: Pick<EditedFile, 'hash' | 'encoding'>;
   __velmorBrowserPickerController?: { next(): Promise<unknown>; cancel(): void };
   __velmorBrowserPickerCancel?: () => void;
 }

@@ -1,7 +1,7 @@
 /* The changes that the host makes to a picked element, and their undoing. Each answers true, or why it failed. */
 import type { EditableStyleProperty } from '@velmor/shared/page-editing';
 import { captureText, type EditUndoRecord, page, setOrRemove, undoRecordOf, unmarkInlineEdit } from './edit-marks.ts';
-import { NOT_IN_FILE, storeContent, storedElement, storeReplacement } from './edited-document.ts';
+import { storeContent, storedElement, storeReplacement, whyNotStored } from './edited-document.ts';
 
 type Outcome = true | string;
 
@@ -11,7 +11,7 @@ export function applyStyle(selector: string, property: EditableStyleProperty, va
   const element = document.querySelector<HTMLElement>(selector);
   if (!element?.style) return ELEMENT_GONE;
   const stored = storedElement(element);
-  if (!(stored && 'style' in stored)) return NOT_IN_FILE;
+  if (!(stored && 'style' in stored)) return whyNotStored(element);
   const record = undoRecordOf(element);
   if (!record.styleCaptured) record.originalStyle = element.getAttribute('style');
   record.styleCaptured = true;
@@ -42,7 +42,7 @@ function isOverridden(element: HTMLElement, name: string, value: string): boolea
 export function applyText(selector: string, text: string): Outcome {
   const element = document.querySelector(selector);
   if (!element) return ELEMENT_GONE;
-  if (!storedElement(element)) return NOT_IN_FILE;
+  if (!storedElement(element)) return whyNotStored(element);
   captureText(element);
   element.textContent = text;
   storeContent(element);
@@ -53,7 +53,7 @@ export function applyLink(selector: string, text: string, href: string): Outcome
   const link = document.querySelector(selector);
   if (link?.localName !== 'a') return 'Selected link is no longer available';
   const stored = storedElement(link);
-  if (!stored) return NOT_IN_FILE;
+  if (!stored) return whyNotStored(link);
   captureText(link);
   captureAttributes(link, 'href');
   if (link.childElementCount === 0) link.textContent = text;
@@ -71,7 +71,7 @@ export function applyImage(selector: string, src: string, alt: string): Outcome 
   const image = document.querySelector(selector);
   if (image?.localName !== 'img') return 'Selected image is no longer available';
   const stored = storedElement(image);
-  if (!stored) return NOT_IN_FILE;
+  if (!stored) return whyNotStored(image);
   captureAttributes(image, 'src', 'alt');
   for (const each of [image, stored]) {
     each.setAttribute('src', src);
@@ -87,7 +87,7 @@ export function applyOuterHtml(selector: string, html: string): Outcome {
   template.innerHTML = html.trim();
   const [replacement, ...others] = template.content.children;
   if (!replacement || others.length > 0) return 'Replacement HTML must contain exactly one root element';
-  if (!storedElement(element)) return NOT_IN_FILE;
+  if (!storedElement(element)) return whyNotStored(element);
   storeReplacement(element, replacement);
   Object.assign(capturePlace(element), { replacementCaptured: true, replacementElement: replacement });
   element.replaceWith(replacement);
@@ -98,7 +98,7 @@ export function removeElement(selector: string): Outcome {
   const element = document.querySelector(selector);
   if (!element?.parentElement) return ELEMENT_GONE;
   const stored = storedElement(element);
-  if (!stored) return NOT_IN_FILE;
+  if (!stored) return whyNotStored(element);
   stored.remove();
   capturePlace(element).removalCaptured = true;
   element.remove();

@@ -10,7 +10,7 @@ import {
   page,
   removeHover,
 } from './edit-marks.ts';
-import { storeContent, storedElement } from './edited-document.ts';
+import { NOT_CERTAIN, NOT_IN_FILE, storeContent, storedElement, whyNotStored } from './edited-document.ts';
 import { snapshotOf } from './element-snapshot.ts';
 
 const NEVER_PICKED = new Set(
@@ -101,7 +101,9 @@ class Picker {
     const text = textElementOf(event.target);
     this.editing = text && storedElement(text) && text;
     if (this.editing) beginInlineEdit(this.editing);
-    this.answer(this.editing ? snapshotOf(this.editing) : { kind: 'none', notInFile: text !== null });
+    const refusal = text && !this.editing && whyNotStored(text);
+    const none = { kind: 'none', notInFile: refusal === NOT_IN_FILE, notCertain: refusal === NOT_CERTAIN };
+    this.answer(this.editing ? snapshotOf(this.editing) : none);
   }
 
   private answer(selection: unknown): void {

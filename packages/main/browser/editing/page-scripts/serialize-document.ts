@@ -1,13 +1,13 @@
 /* The page's side of a save. */
 import { endInlineEditing, page } from './edit-marks.ts';
-import { fileText } from './edited-document.ts';
+import { fileContent } from './edited-document.ts';
+import type { FileContent } from './file-encoding.ts';
 
 export { readFile } from './edited-document.ts';
 
 interface DocumentState {
   /** When the document began to load. */
   loadedAt: number;
-  characterSet: string;
   /** The hash of the file that the document was last saved to. */
   savedHash?: string;
   /** The hash of the file that the page has read for editing. */
@@ -21,8 +21,7 @@ export async function describeDocument(): Promise<DocumentState> {
   }
   return {
     loadedAt: performance.timeOrigin,
-    characterSet: document.characterSet,
-    savedHash: page.__velmorBrowserEditSavedHash,
+    savedHash: page.__velmorBrowserEditSaved?.hash,
     readHash: page.__velmorBrowserEditFile?.hash,
   };
 }
@@ -32,12 +31,10 @@ export function isDirty(): boolean {
 }
 
 /** Clears the dirty flag in the same step, so that whatever is typed while the text is written sets it again. */
-export function serializeDocument(): string | null {
-  const root = page.__velmorBrowserEditFile?.content.documentElement;
-  if (root) declareUtf8(root);
-  const text = fileText();
+export function serializeDocument(): FileContent | null {
+  const content = fileContent();
   page.__velmorBrowserEditDirty = false;
-  return text;
+  return content;
 }
 
 export function noteFailedSave(): void {
@@ -45,8 +42,11 @@ export function noteFailedSave(): void {
 }
 
 export function noteSave(hash: string, manual: boolean): void {
-  page.__velmorBrowserEditSavedHash = hash;
-  if (page.__velmorBrowserEditFile) page.__velmorBrowserEditFile.hash = hash;
+  const file = page.__velmorBrowserEditFile;
+  if (file) {
+    file.hash = hash;
+    page.__velmorBrowserEditSaved = { hash, encoding: file.encoding };
+  }
   page.__velmorBrowserEditUndo = [];
   if (manual) endInlineEditing();
 }
@@ -56,18 +56,4 @@ export function finishInlineEditScript(): true {
   page.__velmorBrowserEditUndo = [];
   page.__velmorBrowserEditDirty = false;
   return true;
-}
-
-/** The file is always written as UTF-8. */
-function declareUtf8(root: Element): void {
-  const declarations = root.querySelectorAll('meta[charset], meta[http-equiv="content-type" i][content*="charset" i]');
-  for (const meta of declarations) {
-    const name = meta.hasAttribute('charset') ? 'charset' : 'content';
-    if (/utf-8/i.test(meta.getAttribute(name) ?? '')) continue;
-    meta.setAttribute(name, name === 'charset' ? 'utf-8' : 'text/html; charset=utf-8');
-  }
-  if (declarations.length > 0 || document.characterSet === 'UTF-8') return;
-  const meta = root.ownerDocument.createElement('meta');
-  meta.setAttribute('charset', 'utf-8');
-  (root.querySelector('head') ?? root).prepend(meta);
 }

@@ -44,6 +44,7 @@ export const browser: Translated<typeof zh> = {
     title: 'Edit HTML element',
     pickHint: 'Click text to edit',
     notInFile: "This text is created by the page's script and isn't in the file, so it can't be edited here",
+    notCertain: "It isn't certain which place in the file this text belongs to, so it can't be edited here",
     pickFailed: 'Could not select a page element',
     applyFailed: 'The change could not be applied',
     saveFailed: 'Failed to save HTML',

@@ -41,6 +41,7 @@ export const browser = {
     title: '编辑 HTML 元素',
     pickHint: '点击文字进行编辑',
     notInFile: '这段文字由页面脚本生成，不在文件中，无法在此编辑',
+    notCertain: '无法确定这段文字对应文件中的哪一处，因此无法在此编辑',
     pickFailed: '无法选择页面元素',
     applyFailed: '修改未能应用到页面',
     saveFailed: 'HTML 保存失败',
