@@ -138,6 +138,38 @@ it('stays in the conversation that the user has opened while another one was cre
   await chat.says('Answer one');
 });
 
+it('takes the next question while one is sent slowly, also in the middle of a word of an input method', async () => {
+  const { page, cloud, chat, model } = await userInChat();
+  model.reply('Answer two');
+  const debug = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    debug.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  const askSlowly = async (question: string, status?: number) => {
+    const path = '/api/v1/conversation/question';
+    await cloud.control('POST', 'fault', { path, method: 'POST', delayMs: 500, status });
+    await chat.field.fill(question);
+    await chat.field.press('Enter');
+  };
+
+  const created = page.waitForEvent('console', (message) => message.text().includes('createConversation'));
+  await askSlowly('Two?');
+  await compose('nihao');
+  await created;
+  // The new conversation has a field of its own.
+  await page.keyboard.insertText('你好');
+  await chat.says('Answer two');
+  await page.keyboard.type('!');
+  expect(await chat.field.inputValue()).toBe('你好!');
+
+  await askSlowly('Three?', 500);
+  await compose('zaijian');
+  await page.getByText('请求失败').waitFor();
+  await page.keyboard.insertText('再见');
+  await expect.poll(() => chat.field.inputValue()).toBe('Three?\n再见');
+  await page.keyboard.type('!');
+  expect(await chat.field.inputValue()).toBe('Three?\n再见!');
+});
+
 it('goes on with an answer when the window is closed, and stores it at the latest when the program ends', async () => {
   const { start, program, cloud, page, chat, model } = await userInChat();
   const rest = gate();
