@@ -140,7 +140,7 @@ it('stays in the conversation that the user has opened while another one was cre
 
 it('takes the next question while one is sent slowly, also in the middle of a word of an input method', async () => {
   const { page, cloud, chat, model } = await userInChat();
-  model.reply('Answer two');
+  model.reply('Answer one', 'Answer two');
   const debug = await page.context().newCDPSession(page);
   const compose = (text: string) =>
     debug.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
@@ -150,6 +150,14 @@ it('takes the next question while one is sent slowly, also in the middle of a wo
     await chat.field.fill(question);
     await chat.field.press('Enter');
   };
+
+  // The first conversation since the start: its page has not been shown before.
+  await askSlowly('One?');
+  const next = 'This is typed while the conversation is created, and its page is opened.';
+  await page.keyboard.type(next, { delay: 20 });
+  await chat.says('Answer one');
+  expect(await chat.field.inputValue()).toBe(next);
+  await page.getByRole('button', { name: '新对话' }).first().click();
 
   const created = page.waitForEvent('console', (message) => message.text().includes('createConversation'));
   await askSlowly('Two?');
