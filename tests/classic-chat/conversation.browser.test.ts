@@ -97,7 +97,13 @@ it('keeps the answers of two conversations apart and the text for the next quest
   first.open();
   await until('the first answer to end', () => model.open === 1);
   expect(await chat.log.innerText()).not.toContain('first');
-  await chat.conversation('One').click();
+  const opened = await chat.conversation('One').evaluate(async (row) => {
+    row.click();
+    await new Promise((resolve) => setTimeout(resolve));
+    return row.getAttribute('aria-current');
+  });
+  // A question that is typed right after the click is sent in this conversation.
+  expect(opened).toBe('page');
   await chat.says('From the first');
   expect(await chat.log.getByText('From the first').count()).toBe(1);
   await chat.delete('Two');
