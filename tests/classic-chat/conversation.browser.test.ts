@@ -97,7 +97,13 @@ it('keeps the answers of two conversations apart and the text for the next quest
   first.open();
   await until('the first answer to end', () => model.open === 1);
   expect(await chat.log.innerText()).not.toContain('first');
-  await chat.conversation('One').click();
+  const opened = await chat.conversation('One').evaluate(async (row) => {
+    row.click();
+    await new Promise((resolve) => setTimeout(resolve));
+    return row.getAttribute('aria-current');
+  });
+  // A question that is typed right after the click is sent in this conversation.
+  expect(opened).toBe('page');
   await chat.says('From the first');
   expect(await chat.log.getByText('From the first').count()).toBe(1);
   await chat.delete('Two');
@@ -136,6 +142,46 @@ it('stays in the conversation that the user has opened while another one was cre
   });
   await chat.conversation('Two').waitFor({ state: 'detached' });
   await chat.says('Answer one');
+});
+
+it('takes the next question while one is sent slowly, also in the middle of a word of an input method', async () => {
+  const { page, cloud, chat, model } = await userInChat();
+  model.reply('Answer one', 'Answer two');
+  const debug = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    debug.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  const askSlowly = async (question: string, status?: number) => {
+    const path = '/api/v1/conversation/question';
+    await cloud.control('POST', 'fault', { path, method: 'POST', delayMs: 500, status });
+    await chat.field.fill(question);
+    await chat.field.press('Enter');
+  };
+
+  // The first conversation since the start: its page has not been shown before.
+  await askSlowly('One?');
+  const next = 'This is typed while the conversation is created, and its page is opened.';
+  await page.keyboard.type(next, { delay: 20 });
+  await chat.says('Answer one');
+  expect(await chat.field.inputValue()).toBe(next);
+  await page.getByRole('button', { name: '新对话' }).first().click();
+
+  const created = page.waitForEvent('console', (message) => message.text().includes('createConversation'));
+  await askSlowly('Two?');
+  await compose('nihao');
+  await created;
+  // The new conversation has a field of its own.
+  await page.keyboard.insertText('你好');
+  await chat.says('Answer two');
+  await page.keyboard.type('!');
+  expect(await chat.field.inputValue()).toBe('你好!');
+
+  await askSlowly('Three?', 500);
+  await compose('zaijian');
+  await page.getByText('请求失败').waitFor();
+  await page.keyboard.insertText('再见');
+  await expect.poll(() => chat.field.inputValue()).toBe('Three?\n再见');
+  await page.keyboard.type('!');
+  expect(await chat.field.inputValue()).toBe('Three?\n再见!');
 });
 
 it('goes on with an answer when the window is closed, and stores it at the latest when the program ends', async () => {

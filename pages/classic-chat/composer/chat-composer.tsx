@@ -15,7 +15,7 @@ import { useChatContext } from '../state/chat-provider.tsx';
 import { ChatComposerToolbar } from './chat-composer-toolbar.tsx';
 
 interface ChatComposerProps {
-  /** Resolves to false when the question was not sent. The text then stays in the field. */
+  /** Resolves to false when the question was not sent. It then returns to the field. */
   onAsk(question: string, questionType?: number): Promise<boolean>;
   /** Shows the greeting above the box. */
   showWelcome?: boolean;
@@ -28,11 +28,12 @@ export function ChatComposer(props: ChatComposerProps) {
   const { onAsk, showWelcome = false, researchActive = false } = props;
   const { t } = useTranslation();
   const { fileList, uploading, handleClipboardUpload, handleFileClick, handleFileRemove } = useFileContext();
-  const { typedText, sending, isTyping, editTypedText, sendTypedText, abortChat } = useChatContext(
-    ({ typedText, sending, isTyping, editTypedText, sendTypedText, abortChat }) => {
-      return { typedText, sending, isTyping, editTypedText, sendTypedText, abortChat };
+  const { typedText, sendingText, isTyping, editTypedText, sendTypedText, abortChat } = useChatContext(
+    ({ typedText, sendingText, isTyping, editTypedText, sendTypedText, abortChat }) => {
+      return { typedText, sendingText, isTyping, editTypedText, sendTypedText, abortChat };
     },
   );
+  const sending = sendingText !== '';
   const field = useFocusedField();
   useEffect(() => {
     // The button that was clicked has the focus: the question would not be typed, and its first blank would click again.
@@ -101,7 +102,8 @@ export function ChatComposer(props: ChatComposerProps) {
             rows={1}
             value={typedText}
             aria-label={t('chat.inputPlaceholder')}
-            placeholder={t('chat.inputPlaceholder')}
+            // The question stays in sight until the conversation shows it.
+            placeholder={sendingText || t('chat.inputPlaceholder')}
             onChange={({ target }) => editTypedText(() => target.value)}
             onKeyDown={pressKey}
             onPaste={paste}

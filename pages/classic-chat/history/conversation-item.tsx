@@ -42,7 +42,8 @@ export function ConversationItem({ item, clickCallback, onRename, onDelete }: Co
     event.preventDefault();
     if (!isOpen) {
       if (!(await confirmLeaveWhileRecording())) return;
-      await navigate(path);
+      // At once, so that a question typed right afterwards is not sent in the conversation that was open.
+      await navigate(path, { flushSync: true });
     }
     clickCallback?.();
   };

@@ -1,6 +1,7 @@
 import type { ChatItem, ParsedEntry } from '@velmor/shared/actions/cloud-chat';
 import { expect, test, vi } from 'vitest';
 import { installPageShell } from '../../shell/host/page-shell.ts';
+import { claimUnsentTexts, readUnsentText } from '../../shell/host/unsent-texts.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
 import { fileTypeLabel, formatChatFileSize } from './attachment.ts';
 import { ClassicChat } from './classic-chat.ts';
@@ -32,6 +33,7 @@ function chatWith(handlers: Handlers, fileKeys: string[] = []) {
     removeAttachments: vi.fn(),
     recordSentMessage: vi.fn(),
     currentVisit: () => 'start',
+    compositionEnd: () => Promise.resolve(),
     showNewConversation: vi.fn(),
   };
   const chat = new ClassicChat(surroundings);
@@ -164,10 +166,39 @@ test('a question that failed after its attachments stays in the composer, also w
   store.getState().editTypedText(() => 'Q');
   await store.getState().sendTypedText(store.getState().saveChat);
   expect(surroundings.showNewConversation).toHaveBeenCalledWith(7, 'start');
-  expect(store.getState()).toMatchObject({ typedText: 'Q', sending: false });
+  expect(store.getState()).toMatchObject({ typedText: 'Q', sendingText: '' });
   store.getState().setChatList([item(10, 0)]);
   chat.reset();
   expect(store.getState()).toMatchObject({ parsedList: [], chatList: [], isTyping: false, typedText: 'Q' });
+});
+
+test.each([
+  ['stays by itself once the question was sent', success({ conversationId: 7, questionId: 1 }), 'Next'],
+  ['stays below the question, which returns if it was not sent', failure('offline'), 'Q\nNext'],
+])('what is typed during the sending %s', async (_, reply, left) => {
+  claimUnsentTexts('user');
+  const late = lateAnswer();
+  const { store } = chatWith({ createConversation: late.handler });
+  const { editTypedText, sendTypedText, saveChat } = store.getState();
+  editTypedText(() => 'Q');
+  const sending = sendTypedText(saveChat);
+  editTypedText((text) => `${text}Next`);
+  expect([store.getState().typedText, readUnsentText('chat')]).toEqual(['Next', 'Q\nNext']);
+  late.give(reply);
+  await sending;
+  expect([store.getState().typedText, readUnsentText('chat')]).toEqual([left, left]);
+});
+
+test('a question that was not sent does not return to the composer of another user', async () => {
+  const late = lateAnswer();
+  const { chat, store } = chatWith({ createConversation: late.handler });
+  store.getState().editTypedText(() => 'Q');
+  const sending = store.getState().sendTypedText(store.getState().saveChat);
+  chat.reset();
+  chat.forgetTypedText();
+  late.give(failure('offline'));
+  await sending;
+  expect(store.getState()).toMatchObject({ typedText: '', sendingText: '' });
 });
 
 test('a load is merged with the known messages: in order, and an empty text never replaces a known one', () => {

@@ -32,13 +32,13 @@ export interface ChatState {
   isTyping: boolean;
   /** The composer's text. Like the attachments, it stays when the user opens another conversation. */
   typedText: string;
-  /** Whether the composer's text is being sent. */
-  sending: boolean;
+  /** The question that is being sent, or "". It has left the composer, and returns there if it cannot be sent. */
+  sendingText: string;
 }
 
 export interface ChatOperations {
   editTypedText(change: (text: string) => string): void;
-  /** Sends the composer's text with `ask`, and removes it unless `ask` resolves to false. */
+  /** Sends the composer's text with `ask`, and puts it back before what was typed since if `ask` resolves to false. */
   sendTypedText(ask: (question: string) => Promise<boolean>): Promise<void>;
   /** Sets the list, and asks its last question if that has no answer. */
   setChatList(chatList: ChatItem[]): void;
@@ -73,6 +73,8 @@ export interface ChatSurroundings {
   recordSentMessage(conversationId?: string): void;
   /** Names the visit to the page that is open. Every navigation begins another one. */
   currentVisit(): string;
+  /** Resolves when no input method composes a word. If its field changed or went away, the word would be broken off. */
+  compositionEnd(): Promise<void>;
   /** Opens the conversation if the user is still on the page where it was begun. */
   showNewConversation(conversationId: number, begunAt: string): void;
 }
@@ -104,7 +106,7 @@ const EMPTY: ChatState = {
   typingOutline: '',
   isTyping: false,
   typedText: '',
-  sending: false,
+  sendingText: '',
 };
 
 /**
@@ -140,8 +142,9 @@ export class ClassicChat {
   private readonly answeredHere = new Set<number>();
 
   constructor(private readonly surroundings: ChatSurroundings) {
-    this.store.subscribe(({ typedText }, before) => {
-      if (typedText !== before.typedText) writeUnsentText(STORED_NAME, typedText || null);
+    this.store.subscribe((state, before) => {
+      const text = unsentText(state);
+      if (text !== unsentText(before)) writeUnsentText(STORED_NAME, text || null);
     });
   }
 
@@ -153,27 +156,31 @@ export class ClassicChat {
     if (conversationId) this.loading = this.loadChatList(conversationId);
   }
 
-  /** Clears everything but the composer's text, when the cloud's session has ended. */
+  /** Clears everything but the composer's text and the question that is being sent, when the cloud's session has ended. */
   reset(): void {
     if (this.runningAnswers.size > 0) classicChatApi.abortChat();
     for (const held of [this.entries, this.runningAnswers, this.answeredHere]) held.clear();
     this.openId = 0;
-    this.store.setState(({ typedText }) => ({ ...EMPTY, typedText }));
+    this.store.setState(({ typedText, sendingText }) => ({ ...EMPTY, typedText, sendingText }));
   }
 
   forgetTypedText(): void {
-    this.store.setState({ typedText: '' });
+    this.store.setState({ typedText: '', sendingText: '' });
   }
 
   private async sendTypedText(ask: (question: string) => Promise<boolean>): Promise<void> {
-    const { typedText } = this.store.getState();
-    this.store.setState({ sending: true });
+    const { typedText: question } = this.store.getState();
+    // At once, so that the next question can be typed meanwhile.
+    this.store.setState({ typedText: '', sendingText: question });
+    let sent = false;
     try {
-      // Keep the text if the user has already typed the next question.
-      if ((await ask(typedText)) && this.store.getState().typedText === typedText)
-        this.store.setState({ typedText: '' });
+      sent = await ask(question);
     } finally {
-      this.store.setState({ sending: false });
+      if (!sent) await this.surroundings.compositionEnd();
+      const state = this.store.getState();
+      // Another user may have signed in meanwhile, who must not see the question.
+      if (state.sendingText === question)
+        this.store.setState({ typedText: sent ? state.typedText : unsentText(state), sendingText: '' });
     }
   }
 
@@ -199,6 +206,8 @@ export class ClassicChat {
       const { code } = await classicChatApi.addNewChat({ ...typed, conversationId }, SILENT);
       sent = code === 0 || failed();
     }
+    // The conversation's page has a field of its own.
+    await this.surroundings.compositionEnd();
     showNewConversation(conversationId, begunAt);
     return sent;
   }
@@ -392,6 +401,11 @@ export class ClassicChat {
       isTyping: answer !== undefined,
     });
   }
+}
+
+/** The question that is being sent, and below it what was typed since. */
+function unsentText({ sendingText, typedText }: Pick<ChatState, 'sendingText' | 'typedText'>): string {
+  return [sendingText, typedText].filter(Boolean).join('\n');
 }
 
 function attachmentsOf(question: NewQuestion, fileKeys: string[]): NewQuestion {

@@ -11,6 +11,7 @@ import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
 import { useConversation } from '../history/conversation-provider.tsx';
 import { type ChatOperations, type ChatState, ClassicChat } from '../model/classic-chat.ts';
+import { useCompositionEnd } from './composition-end.ts';
 
 const ChatContext = createContext<ClassicChat | null>(null);
 
@@ -33,6 +34,7 @@ export function ChatProvider({ children }: { children: ReactNode }) {
     ),
     recordSentMessage: useStableCallback((chatId?: string) => analytics.chat.sendMessage('text', chatId)),
     currentVisit: useStableCallback(() => visit),
+    compositionEnd: useCompositionEnd(),
     showNewConversation: useStableCallback(async (id: number, begunAt: string) => {
       // First, because the list scrolls to a new conversation only when that is the open one.
       if (begunAt === visit) await navigate(`/chat/${id}`, { flushSync: true });

@@ -1,0 +1,20 @@
+import { useCallback, useEffect, useRef } from 'react';
+
+/** Returns a function that resolves when no input method composes a word in this window. It never changes. */
+export function useCompositionEnd(): () => Promise<void> {
+  const composition = useRef(Promise.resolve());
+  useEffect(() => {
+    let end = () => {};
+    const listening = new AbortController();
+    const begin = () => {
+      composition.current = new Promise((resolve) => {
+        end = resolve;
+      });
+    };
+    document.addEventListener('compositionstart', begin, listening);
+    // A field that is removed fires no "compositionend", but it loses the focus.
+    for (const name of ['compositionend', 'focusout']) document.addEventListener(name, () => end(), listening);
+    return () => listening.abort();
+  }, []);
+  return useCallback(() => composition.current, []);
+}
