@@ -396,11 +396,7 @@ describe('workspaces', () => {
     await pass(24 * HOUR);
     renameSync(`${file}.stashed`, file);
     await pass(24 * HOUR);
-    const text = readText(file);
-    writeFiles(a, { [`${JOBS}/日报.json`]: text.slice(0, 20) });
-    await pass(24 * HOUR);
-    writeFiles(a, { [`${JOBS}/日报.json`]: text });
-    expect([fires(), seen.notices]).toEqual([['01-11T08:30', '01-13T08:30', '01-14T08:30'], []]);
+    expect([fires(), seen.notices]).toEqual([['01-11T08:30', '01-13T08:30'], []]);
     scheduler.stop();
 
     renameSync(file, `${file}.stashed`);
@@ -409,7 +405,28 @@ describe('workspaces', () => {
     renameSync(`${file}.stashed`, file);
     expect(await next.scheduler.listJobs('a')).toMatchObject([{ enabled: true }]);
     await pass(24 * HOUR);
-    expect(next.fires()).toEqual(['01-15T08:30']);
+    expect(next.fires()).toEqual(['01-14T08:30']);
+  });
+
+  test('a job whose file is half written when it is due still runs, but not while the file stays damaged', async () => {
+    const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+    const { scheduler, seen, fires, a } = setUp(undefined, { pause });
+    await scheduler.createJob('a', DAILY);
+    const file = `${JOBS}/日报.json`;
+    const text = readText(a, file);
+    writeFiles(a, { [file]: text.slice(0, 20) });
+    await pass(2 * MINUTE + 1000);
+    writeFiles(a, { [file]: text });
+    await pass(HOUR);
+    expect([fires(), seen.notices]).toEqual([['01-11T08:00'], []]);
+
+    writeFiles(a, { [file]: `<<<<<<< HEAD\n${text}` });
+    await pass(24 * HOUR);
+    expect(await scheduler.listJobs('a')).toEqual([]);
+    expect([fires(), seen.notices]).toEqual([['01-11T08:00'], ['日报: 任务文件已损坏，请修复或删除：日报.json']]);
+    writeFiles(a, { [file]: text });
+    await pass(24 * HOUR);
+    expect(fires()).toEqual(['01-11T08:00', '01-13T08:00']);
   });
 
   test('a job that was created again after its file was deleted runs once, and not while it is off', async () => {

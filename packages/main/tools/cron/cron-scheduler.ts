@@ -14,6 +14,8 @@ import { CronTimetable } from './cron-timetable.ts';
 
 const SERVER_WAIT_MS = 60_000;
 const SERVER_POLL_MS = 1000;
+/** Another program takes less to write a file. */
+const HALF_WRITTEN_MS = 5000;
 /** The user's first requests come before the scan of the workspaces. */
 const HEAD_START_MS = 5000;
 
@@ -274,14 +276,23 @@ export class CronScheduler {
   }
 
   private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
-    const { log, notifyFailure } = this.needs;
+    const { log, notifyFailure, pause } = this.needs;
     const isMissing = isAway(directory);
-    const stored = isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id);
+    const findJob = () => (isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id));
+    const hasDamagedFile = () => !isMissing && this.jobs.isUnreadable(directory, scheduled.slug);
+    let stored = findJob();
+    if (!stored && hasDamagedFile()) {
+      await pause(HALF_WRITTEN_MS);
+      if (this.shutdownRequested) return '';
+      stored = findJob();
+    }
     const job = this.consents.viewOf(scheduled.workspaceId)(stored ?? scheduled);
     const now = Date.now();
-    // A deleted file may come back, so the job keeps its place in the timetable.
-    const isDeleted = !isMissing && !stored && !this.jobs.isUnreadable(directory, scheduled.slug);
-    if (isDeleted) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
+    // A deleted or damaged file may come back, so the job keeps its place in the timetable.
+    if (!stored && hasDamagedFile()) {
+      log.warn(`[CronScheduler] skip job ${job.id}, its file is damaged`);
+      notifyFailure(job, `任务文件已损坏，请修复或删除：${job.slug}.json`);
+    } else if (!stored && !isMissing) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
     else if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
     else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
