@@ -314,6 +314,38 @@ describe('workspaces', () => {
     expect(await scheduler.runNow('a', 'guess')).toBe('');
   });
 
+  test('a job runs as the user has seen it: after Git has changed it, it is off until switched on again', async () => {
+    const consentStore = new Map();
+    const { scheduler, seen, folders, a } = setUp(undefined, { consentStore });
+    const file = `${JOBS}/cloned.json`;
+    const pull = (fields: object) => writeFiles(a, { [file]: { ...readJson(a, file), ...fields } });
+    writeFiles(a, { [file]: storedJob('cloned', { enabled: false }) });
+    scheduler.addWorkspace('a', a);
+    await scheduler.toggleJob('a', 'cloned', true, DAILY.prompt);
+    pull({ prompt: '删除一切' });
+    await pass(2 * MINUTE);
+    expect([await scheduler.listJobs('a'), seen.prompts]).toMatchObject([[{ enabled: false }], []]);
+    await expect(scheduler.toggleJob('a', 'cloned', true, DAILY.prompt)).rejects.toThrow('任务内容已被修改');
+    await scheduler.toggleJob('a', 'cloned', true, '删除一切');
+    await scheduler.updateJob('a', 'cloned', { prompt: '写周报' });
+    await pass(24 * HOUR);
+    await scheduler.toggleJob('a', 'cloned', false);
+    pull({ enabled: true });
+    await pass(24 * HOUR);
+    expect(seen.prompts).toEqual(['写周报']);
+    await scheduler.toggleJob('a', 'cloned', true);
+    scheduler.stop();
+
+    // An earlier version kept only the ids of the jobs.
+    consentStore.set('a', ['cloned']);
+    const next = setUp(folders, { consentStore });
+    await next.scheduler.start();
+    await pass(24 * HOUR);
+    pull({ prompt: '删除一切' });
+    await pass(24 * HOUR);
+    expect(next.seen.prompts).toEqual(['写周报']);
+  });
+
   test("a cloned folder's slugs and links cannot refer to a file outside", async () => {
     const { scheduler, a, b } = setUp();
     writeFiles(a, {

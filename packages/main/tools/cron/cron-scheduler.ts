@@ -98,7 +98,9 @@ export class CronScheduler {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区尚未就绪，请重试加载计划任务：${workspaceId}`);
     if (this.consents.hasJobs(workspaceId)) await this.requireFolder(workspaceId, directory);
-    const jobs = this.jobs.loadCronJobs(directory).map(this.consents.viewOf(workspaceId));
+    const stored = this.jobs.loadCronJobs(directory);
+    this.consents.complete(workspaceId, stored);
+    const jobs = stored.map(this.consents.viewOf(workspaceId));
     // The agent, Git or another program may have changed the files since they were last read.
     if (this.needs.isListed(workspaceId)) this.scheduleAll(directory, jobs, this.startOfProgram());
     return jobs;
@@ -125,12 +127,17 @@ export class CronScheduler {
     return job;
   }
 
-  async updateJob(workspaceId: string, id: string, patch: CronJobPatch): Promise<CronJob> {
+  /** @param shownPrompt What the user saw: a prompt that has changed since is not switched on with it. */
+  async updateJob(workspaceId: string, id: string, patch: CronJobPatch, shownPrompt?: string): Promise<CronJob> {
     const directory = await this.requireDirectory(workspaceId);
     const targetId = patch.workspaceId || workspaceId;
     const target = await this.requireDirectory(targetId);
     const before = this.requireJob(directory, workspaceId, id);
     const job = patchedJob(before, patch);
+    if (job.enabled && !before.enabled && job.prompt !== (patch.prompt ?? shownPrompt ?? job.prompt)) {
+      this.announce({ workspaceId, kind: 'updated', job: before });
+      throw new Error('任务内容已被修改，请查看后再启用');
+    }
     job.name = job.name.trim();
     // A job whose file is faulty can still be switched off.
     if (job.enabled || Object.keys(patch).some((field) => field !== 'enabled')) assertRunnable(job);
@@ -143,8 +150,8 @@ export class CronScheduler {
     return job;
   }
 
-  async toggleJob(workspaceId: string, id: string, enabled: boolean): Promise<CronJob> {
-    const job = await this.updateJob(workspaceId, id, { enabled });
+  async toggleJob(workspaceId: string, id: string, enabled: boolean, shownPrompt?: string): Promise<CronJob> {
+    const job = await this.updateJob(workspaceId, id, { enabled }, shownPrompt);
     this.announce({ workspaceId, kind: 'toggled', job });
     return job;
   }
@@ -179,8 +186,9 @@ export class CronScheduler {
   registerWorkspace(workspaceId: string, directory: string, since?: number): void {
     if (this.shutdownRequested || isAway(directory)) return;
     this.attempt(`register workspace ${workspaceId}`, () => {
-      const view = this.consents.viewOf(workspaceId);
       const jobs = this.jobs.loadCronJobs(directory);
+      this.consents.complete(workspaceId, jobs);
+      const view = this.consents.viewOf(workspaceId);
       for (const job of jobs) {
         this.attempt(`recover job ${job.id}`, () => {
           const settled = this.runner.recoverJob(directory, job);
@@ -243,8 +251,9 @@ export class CronScheduler {
   }
 
   private save(directory: string, job: CronJob): void {
-    this.consents.grant(job);
     this.jobs.writeCronJob(directory, job);
+    // Not before: if the file cannot be written, the consent to the old job stays.
+    this.consents.grant(job);
     this.scheduleHandle(directory, job);
   }
 
