@@ -1,10 +1,21 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { CronJobInput } from '@velmor/shared/actions/cron';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { readJson, readText, testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import { ConsentFile } from './consent-file.ts';
 import { registerCronActions } from './cron-actions.ts';
 import { makeJobSlug } from './cron-job-store.ts';
 import type { SchedulerNeeds } from './cron-scheduler.ts';
@@ -344,6 +355,25 @@ describe('workspaces', () => {
     pull({ prompt: '删除一切' });
     await pass(24 * HOUR);
     expect(next.seen.prompts).toEqual(['写周报']);
+  });
+
+  test('when the file of the consents is damaged, no job runs before it is switched on again', async () => {
+    const path = join(testFolder(), 'job-consents.json');
+    const restarted = (folders?: { a: string; b: string }) =>
+      setUp(folders, { consentStore: new ConsentFile(path, testLog()) });
+    const { scheduler, folders, a, b } = restarted();
+    for (const [id, folder] of Object.entries(folders)) {
+      writeFiles(folder, { [`${JOBS}/cloned.json`]: storedJob('cloned', { workspaceId: id }) });
+      scheduler.addWorkspace(id, folder);
+    }
+    writeFileSync(path, '{"a": [');
+    await scheduler.toggleJob('a', 'cloned', true);
+    scheduler.stop();
+
+    const next = restarted({ a, b });
+    await next.scheduler.start();
+    await pass(2 * MINUTE);
+    expect(next.seen.sessions.map(({ workspaceId }) => workspaceId)).toEqual(['a']);
   });
 
   test("a cloned folder's slugs and links cannot refer to a file outside", async () => {
