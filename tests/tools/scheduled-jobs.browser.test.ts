@@ -173,7 +173,7 @@ test("the agent's proposals become jobs, which do not run in a copy of the folde
 
   const choose = (name: string, choice: string) =>
     page.getByRole('region', { name }).getByRole('button', { name: choice }).click();
-  const isCut = (text: Element) => text.scrollHeight > text.clientHeight;
+  const isCut = (text: { scrollHeight: number; clientHeight: number }) => text.scrollHeight > text.clientHeight;
   expect(await page.getByText('发给大家').evaluate(isCut)).toBe(false);
   await choose('周报', '创建计划');
   await page.getByRole('button', { name: '查看计划：周报' }).getByText('已创建').waitFor();
