@@ -21,7 +21,7 @@ export async function saveJob(form: JobForm, edited?: CronJob): Promise<CronJob 
   }
 
   const { code, data, msg } = await (edited
-    ? cronClient.updateJob(edited, patchOfJobForm(form))
+    ? cronClient.updateJob(edited, patchOfJobForm(form, edited))
     : cronClient.createJob(form.workspaceId, input));
   const job = code === 0 ? data?.job : undefined;
   if (job) toast.success(i18n.t(edited ? 'halden.automations.updated' : 'halden.automations.created'));
