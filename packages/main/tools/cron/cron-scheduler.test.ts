@@ -336,6 +336,7 @@ describe('workspaces', () => {
     pull({ prompt: '删除一切' });
     await pass(2 * MINUTE);
     expect([await scheduler.listJobs('a'), seen.prompts]).toMatchObject([[{ enabled: false }], []]);
+    expect(seen.notices).toEqual(['cloned: 任务已被其他程序修改，请在计划页查看后重新启用']);
     await expect(scheduler.toggleJob('a', 'cloned', true, DAILY.prompt)).rejects.toThrow('任务内容已被修改');
     await scheduler.toggleJob('a', 'cloned', true, '删除一切');
     await scheduler.updateJob('a', 'cloned', { prompt: '写周报' });

@@ -302,8 +302,11 @@ export class CronScheduler {
       log.warn(`[CronScheduler] skip job ${job.id}, its file is damaged`);
       notifyFailure(job, `任务文件已损坏，请修复或删除：${job.slug}.json`);
     } else if (!stored && !isMissing) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
-    else if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
-    else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
+    else if (!job.enabled) {
+      log.info(`[CronScheduler] skip disabled job ${job.id}`);
+      // The user does not know yet that it is off.
+      if (stored?.enabled && scheduled.enabled) notifyFailure(job, '任务已被其他程序修改，请在计划页查看后重新启用');
+    } else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
     else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
     else if (isMissing) {
