@@ -91,10 +91,11 @@ export function useWorkspaceMcps() {
     await reload();
   }
 
-  async function connectAuthorized({ name }: McpInputTarget, shown?: Shown): Promise<void> {
+  async function connectAuthorized({ name, scope }: McpInputTarget, shown?: Shown): Promise<void> {
     if (!client) throw new Error(t('halden.mcp.authSavedStartWorkspace'));
-    await client.syncEngineConfig(workspaceId);
-    await client.reconnectMcp(workspaceId, name, shown);
+    const source = scope ? 'config.project' : 'config.global';
+    const outcome = await applyAndConnectMcp(client, workspaceId, name, source, shown);
+    if (outcome !== 'connected') throw new Error(t('halden.mcp.authSavedCheckService'));
     await reload();
   }
 
