@@ -15,6 +15,7 @@ const STATUS = {
   not_found: 404,
   session_busy: 409,
   mcp_disabled: 409,
+  mcp_changed: 409,
   body_too_large: 413,
   internal_error: 500,
   not_implemented: 501,

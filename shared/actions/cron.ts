@@ -76,13 +76,15 @@ export interface CronTemplate {
 export type CronValidation = { valid: true; nextRuns: number[] } | { valid: false; error: string };
 
 type JobAddress = { workspaceId: string; id: string };
+/** The prompt that the page shows. If it has changed since, the job is not switched on. */
+type ShownJob = JobAddress & { shownPrompt?: string };
 
 export interface CronActions {
   'cron:listJobs': Request<{ workspaceId: string }, { items: CronJob[] }>;
   'cron:createJob': Request<{ workspaceId: string; input: CronJobInput }, { job: CronJob }>;
-  'cron:updateJob': Request<JobAddress & { patch?: CronJobPatch }, { job: CronJob }>;
+  'cron:updateJob': Request<ShownJob & { patch?: CronJobPatch }, { job: CronJob }>;
   'cron:deleteJob': Request<JobAddress, { ok: boolean }>;
-  'cron:toggleJob': Request<JobAddress & { enabled: boolean }, { job: CronJob }>;
+  'cron:toggleJob': Request<ShownJob & { enabled: boolean }, { job: CronJob }>;
   /** The session id is "" when the job is off or outside its dates. */
   'cron:runNow': Request<JobAddress, { sessionId: string }>;
   'cron:listRuns': Request<JobAddress & { limit?: number }, { items: CronRun[] }>;

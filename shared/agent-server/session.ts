@@ -28,6 +28,8 @@ export interface AgentSession {
   isFork?: true;
   /** Who made the session when it was not the user: "cron", "digital-employee", "agent-team". */
   source?: string;
+  /** The user has gone on with the session of a scheduled run. Only search results say so. */
+  continued?: true;
   /** The agent of the last prompt; in a fork, until its first one, that of the original. */
   agent?: string;
   model?: ModelChoice;

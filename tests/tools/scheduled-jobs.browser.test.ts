@@ -162,16 +162,19 @@ test('a job is created, runs on time, is edited and deleted, and its runs open a
 test("the agent's proposals become jobs, which do not run in a copy of the folder without consent", async () => {
   const { page, model, workspace, view, program, home } = await userWithScriptedModel();
   const { dialog, card, press, openList } = controlsOf(page);
-  const propose = (name: string) => ({
+  const propose = (name: string, instructions = `写${name}`) => ({
     call: 'automation_propose',
-    input: { name, instructions: `写${name}`, schedule: { kind: 'weekly', daysOfWeek: [1, 5], hour: 9 } },
+    input: { name, instructions, schedule: { kind: 'weekly', daysOfWeek: [1, 5], hour: 9 } },
   });
-  model.reply([propose('周报'), propose('月报'), propose('年报')], '请确认这些计划。');
+  const steps = ['写年报', '核对数字', '画图', '写摘要', '发给大家'].join('\n');
+  model.reply([propose('周报'), propose('月报'), propose('年报', steps)], '请确认这些计划。');
   await view.send('定期写报告');
   await page.getByText('请确认这些计划。').waitFor();
 
   const choose = (name: string, choice: string) =>
     page.getByRole('region', { name }).getByRole('button', { name: choice }).click();
+  const isCut = (text: { scrollHeight: number; clientHeight: number }) => text.scrollHeight > text.clientHeight;
+  expect(await page.getByText('发给大家').evaluate(isCut)).toBe(false);
   await choose('周报', '创建计划');
   await page.getByRole('button', { name: '查看计划：周报' }).getByText('已创建').waitFor();
   await choose('月报', '修改');

@@ -37,7 +37,7 @@ const openAutomations = () => dispatchWindowEvent('halden:openAutomations');
 export function AutomationProposalCard({ proposal }: { proposal: AutomationProposal }) {
   const { t, i18n } = useTranslation();
   const { proposalId, name, instructions } = proposal;
-  const workspaceId = useHalden((halden) => proposal.workspaceId ?? halden.selectedWsId);
+  const workspaceId = useHalden((halden) => halden.selectedWsId);
   const isListed = useHalden((halden) => halden.workspaces.some(({ id }) => id === workspaceId));
   // Also for a plan that can no longer be created: a one-time plan whose time has passed may have its job.
   const { jobs } = useCronJobs(isListed ? workspaceId : undefined);
@@ -73,7 +73,7 @@ export function AutomationProposalCard({ proposal }: { proposal: AutomationPropo
         <div className="min-w-0 wrap-anywhere">
           <p className="text-cap text-ink-3">{t('halden.automations.proposal.localLabel')}</p>
           <h3 className="font-semibold text-ui">{name}</h3>
-          <p className="mt-1 line-clamp-3 select-text whitespace-pre-line text-ink-2 text-row">{instructions}</p>
+          <p className="mt-1 select-text whitespace-pre-line text-ink-2 text-row">{instructions}</p>
           <p className="mt-2 flex gap-1.5 text-row">
             <Clock size={14} className="mt-0.75 shrink-0 text-ink-2" />
             {schedule}

@@ -21,7 +21,7 @@ export interface AutomationProposal {
   model?: { providerId: string; modelId: string; variant?: string | null };
 }
 
-const OPERATION = 'automation.propose';
+const TOOL = 'automation.propose';
 const KIND = 'automation-proposal';
 const MAX_DEPTH = 8;
 /** The fields in which tools and MCP servers return their results. */
@@ -31,24 +31,14 @@ const RESULT_KEYS = ['result', 'output', 'structuredContent', 'content', 'text',
 const proposalsByPart = new WeakMap<MessagePart, AutomationProposal | null>();
 
 export function proposalFromToolPart(part: MessagePart): AutomationProposal | null {
-  if (part.type !== 'tool') return null;
+  // Any other tool may only repeat what a file or a website says.
+  if (part.type !== 'tool' || part.tool !== TOOL) return null;
   if (!proposalsByPart.has(part)) {
-    const { input, output } = part.state ?? {};
-    const proposes =
-      [part.tool, fieldsOf(input).id, fieldsOf(fieldsOf(input).input).id].includes(OPERATION) ||
-      (part.tool === 'execute' && containsAutomationProposal(output));
-    const found = proposes ? findAutomationProposal(output) : null;
+    const found = findAutomationProposal(part.state?.output);
     const legacyId = `legacy:${part.sessionID}:${part.id}`;
     proposalsByPart.set(part, found && { ...found, proposalId: found.proposalId || legacyId });
   }
   return proposalsByPart.get(part) ?? null;
-}
-
-function containsAutomationProposal(value: unknown, depth = 0): boolean {
-  if (depth > MAX_DEPTH) return false;
-  return (
-    fieldsOf(value).kind === KIND || childrenOf(value).some((child) => containsAutomationProposal(child, depth + 1))
-  );
 }
 
 export function findAutomationProposal(value: unknown, depth = 0): AutomationProposal | null {

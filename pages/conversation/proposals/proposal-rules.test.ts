@@ -40,11 +40,11 @@ test.for([
   ['calendar', { kind: 'calendar' }, {}],
   ['timezone', { ...DAILY, timezone: 'Asia/Taipei' }, {}],
   ['model', DAILY, { model: { providerId: 'a', modelId: 'b' } }],
-  ['workspace', DAILY, {}],
+  ['workspace', DAILY, { workspaceId: 'other' }],
   ['schedule', { kind: 'once', at: 1 }, { workspaceId: 'ws' }],
-  ['schedule', { kind: 'once', at: Number.MAX_SAFE_INTEGER }, { workspaceId: 'ws' }],
+  ['schedule', { kind: 'once', at: Number.MAX_SAFE_INTEGER }, {}],
 ] as const)('is unsupported because of its %s', ([reason, schedule, fields]) => {
-  expect(proposalToJobDraft(valid(schedule, fields), '', ZONE)).toEqual({ supported: false, reason });
+  expect(proposalToJobDraft(valid(schedule, fields), 'ws', ZONE)).toEqual({ supported: false, reason });
 });
 
 test.for([
@@ -64,10 +64,8 @@ test('a proposal is found eight levels deep, and not nine', () => {
 
 test.for([
   ['automation.propose', {}, { proposal: candidate() }, true],
-  ['other', { input: { id: 'automation.propose' } }, { proposal: candidate() }, true],
-  ['execute', {}, marked, true],
-  ['execute', {}, { proposal: candidate() }, false],
-  ['read', {}, marked, false],
+  ['files_read', { id: 'automation.propose' }, marked, false],
+  ['execute', {}, marked, false],
 ] as const)('the tool %s with the input %j and the output %j', ([tool, input, output, yields]) => {
   const part = { type: 'tool', id: 'p', sessionID: 's', tool, state: { input, output: JSON.stringify(output) } };
   expect(proposalFromToolPart(part as MessagePart)?.proposalId).toBe(yields ? 'legacy:s:p' : undefined);

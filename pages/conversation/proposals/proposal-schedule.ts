@@ -13,18 +13,22 @@ export type ProposalConversion =
   | { supported: true; draft: ProposalJobDraft }
   | { supported: false; reason: 'cloud' | 'calendar' | 'timezone' | 'model' | 'workspace' | 'schedule' };
 
-/** The job that a proposal would become at this moment, or why this computer cannot run it. */
+/**
+ * The job that a proposal would become at this moment, or why this computer cannot run it.
+ * @param workspaceId The workspace of the conversation, the only one in which the proposal may create a job.
+ */
 export function proposalToJobDraft(
   proposal: AutomationProposal,
-  fallbackWorkspaceId: string,
+  workspaceId: string,
   localTimeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
 ): ProposalConversion {
-  const { name, instructions, schedule, workspaceId = fallbackWorkspaceId } = proposal;
+  const { name, instructions, schedule } = proposal;
   if (proposal.executionTarget === 'cloud') return { supported: false, reason: 'cloud' };
   if (schedule.kind === 'calendar') return { supported: false, reason: 'calendar' };
   if (schedule.timezone !== localTimeZone) return { supported: false, reason: 'timezone' };
   if (proposal.model) return { supported: false, reason: 'model' };
-  if (!workspaceId) return { supported: false, reason: 'workspace' };
+  const isOwn = !proposal.workspaceId || proposal.workspaceId === workspaceId;
+  if (!workspaceId || !isOwn) return { supported: false, reason: 'workspace' };
   const timing = timingOf(schedule);
   if (!timing) return { supported: false, reason: 'schedule' };
   return { supported: true, draft: { workspaceId, name, prompt: instructions, ...timing } };

@@ -72,11 +72,13 @@ function JobControls({ job, onEdit, onShowHistory, onChanged }: AutomationJobCar
     setStarting(true);
     void runJobNow(job.workspaceId, job.id).finally(() => setStarting(false));
   };
+  const place = `${t('halden.automations.workspaceLabel')}: ${job.workspaceName}`;
   const askToDelete = () =>
     confirm({
       danger: true,
       title: t('halden.automations.deleteJob'),
       description: t('halden.automations.deleteConfirm', { name: job.name }),
+      details: <p className="mt-2 text-ink-2 wrap-anywhere">{place}</p>,
       confirmText: t('common.delete'),
       async onConfirm() {
         const deleted = await deleteJob(job);

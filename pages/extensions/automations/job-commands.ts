@@ -21,7 +21,7 @@ export async function saveJob(form: JobForm, edited?: CronJob): Promise<CronJob 
   }
 
   const { code, data, msg } = await (edited
-    ? cronClient.updateJob(edited.workspaceId, edited.id, patchOfJobForm(form))
+    ? cronClient.updateJob(edited, patchOfJobForm(form, edited))
     : cronClient.createJob(form.workspaceId, input));
   const job = code === 0 ? data?.job : undefined;
   if (job) toast.success(i18n.t(edited ? 'halden.automations.updated' : 'halden.automations.created'));
@@ -36,8 +36,8 @@ export async function runJobNow(workspaceId: string, id: string): Promise<void> 
   else toast.warning(i18n.t('halden.automations.notStarted'));
 }
 
-export async function toggleJob({ workspaceId, id }: CronJob, enabled: boolean): Promise<boolean> {
-  const { code, msg } = await cronClient.toggleJob(workspaceId, id, enabled);
+export async function toggleJob(job: CronJob, enabled: boolean): Promise<boolean> {
+  const { code, msg } = await cronClient.toggleJob(job, enabled);
   if (code !== 0) toast.error(msg || i18n.t('halden.automations.toggleFailed'));
   return code === 0;
 }

@@ -5,7 +5,7 @@ import { type FocusEvent, type FormEvent, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
-import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
+import { distinctWorkspaceName } from '../../work-area/model/workspace-labels.ts';
 import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
 import { DATE_FORMATS, ScheduleEditor, typedText } from './schedule-editor.tsx';
 
@@ -79,10 +79,11 @@ function PlaceFields({ form, onChange }: FieldsProps) {
   const workspaces = useHalden((halden) => halden.workspaces);
   const options = workspaces.map((workspace) => ({
     value: workspace.id,
+    title: workspace.path,
     label: (
       <span className="flex items-center gap-2">
         <Folder size={14} className="shrink-0 text-ink-3" />
-        <span className="truncate">{workspaceDisplayName(workspace, t)}</span>
+        <span className="truncate">{distinctWorkspaceName(workspace, workspaces, t)}</span>
       </span>
     ),
   }));

@@ -23,3 +23,15 @@ test('a workspace that fails keeps its jobs, and the answer to an older refresh 
   expect(result.current).toMatchObject({ jobs: [{ id: 'b2' }, { id: 'a1' }], error: 'a: 尚未就绪', loading: false });
   unmount();
 });
+
+test('projects of the same name are told apart by their folders', async () => {
+  installTestHost({ 'cron:listJobs': () => success({ items: [{ id: 'job' }] }) });
+  const workspaces = ['/a/报告', '/b/报告', '/b/周报'].map((path) => ({ id: path, name: path.slice(3), path }));
+  const halden = createStore(() => ({ workspaces }) as HaldenValue);
+  const { result } = renderHook(useAutomationJobs, {
+    wrapper: ({ children }) => <HaldenContext value={halden}>{children}</HaldenContext>,
+  });
+  await act(result.current.refresh);
+  const names = result.current.jobs.map(({ workspaceName }) => workspaceName);
+  expect(names).toEqual(['报告 (/a/报告)', '报告 (/b/报告)', '周报']);
+});

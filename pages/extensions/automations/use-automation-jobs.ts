@@ -5,7 +5,7 @@ import { type Translate, useTranslation } from '../../shell/base/translation.ts'
 import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
-import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
+import { distinctWorkspaceName } from '../../work-area/model/workspace-labels.ts';
 import { cronClient } from '../model/cron-client.ts';
 
 /** Jobs that fire together send many events, and each refresh asks every workspace. */
@@ -23,7 +23,7 @@ export function useAutomationJobs() {
   const refresh = useCallback(async () => {
     const thisGeneration = ++generation.current;
     setState((before) => ({ ...before, loading: true }));
-    const lists = await Promise.all(workspaces.map((workspace) => jobsOf(workspace, t)));
+    const lists = await Promise.all(workspaces.map((workspace) => jobsOf(workspace, workspaces, t)));
     if (thisGeneration !== generation.current) return;
     const failed = lists.filter(({ failure }) => failure);
     setState(({ jobs: before }) => ({
@@ -58,9 +58,9 @@ export function useAutomationJobs() {
   return { ...state, refresh };
 }
 
-async function jobsOf(workspace: Workspace, t: Translate) {
+async function jobsOf(workspace: Workspace, all: Workspace[], t: Translate) {
   const workspaceId = workspace.id;
-  const workspaceName = workspaceDisplayName(workspace, t);
+  const workspaceName = distinctWorkspaceName(workspace, all, t);
   const { data, msg } = await cronClient
     .listJobs(workspaceId)
     .catch((error) => ({ data: null, msg: messageOf(error) }));

@@ -1,7 +1,8 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { ApiError } from '../../shell/agent-server/api-error.ts';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { WorkspaceMcpPanel } from './workspace-mcp-panel.tsx';
@@ -9,7 +10,7 @@ import { WorkspaceMcpPanel } from './workspace-mcp-panel.tsx';
 afterEach(cleanup);
 
 /** The panel of one workspace, whose agent server reports these servers. */
-function renderPanel(listMcp: () => object[], reconnectMcp?: () => Promise<void>) {
+function renderPanel(listMcp: () => object[], reconnectMcp?: (...entry: unknown[]) => Promise<void>) {
   const client = { listMcp: async () => ({ items: listMcp() }), syncEngineConfig: async () => {}, reconnectMcp };
   const workspaces = [{ id: 'ws', name: 'Project', path: '/project', workspaceType: 'local' }];
   const halden = createStore(() => ({ client, workspaces, selectedWsId: 'ws' }) as unknown as HaldenValue);
@@ -65,6 +66,22 @@ it('reports no failed connection for an entry that was removed meanwhile', async
   await screen.findByText('暂无 MCP 工具');
   await act(async () => failConnection(new Error('There is no MCP server named slow')));
   expect(screen.queryByText(/no MCP server/)).toBeNull();
+});
+
+it('connects an entry only as its row shows it, and says when it has changed', async () => {
+  const shown = { type: 'local', command: ['seen'] };
+  let config = shown;
+  installTestHost({
+    'mcp:listConfigNames': () => success({ workspace: ['brought'], global: [] }),
+    'mcp:listPending': () => success([]),
+  });
+  const connect = vi.fn().mockRejectedValue(new ApiError(409, 'mcp_changed', 'changed'));
+  renderPanel(() => [{ name: 'brought', source: 'config.project', config, status: 'disconnected' }], connect);
+  await screen.findByText('brought');
+  config = { ...shown, command: ['unseen'] };
+  await press('重新连接 brought');
+  await screen.findByText(/配置已更改/);
+  expect(connect).toHaveBeenCalledExactlyOnceWith('ws', 'brought', shown);
 });
 
 it('goes on to the sign-in when the typed credentials are those of its client', async () => {

@@ -83,8 +83,8 @@ function ServerList({ panel }: Panel) {
           origin={originOf(item, names)}
           reconnecting={panel.reconnecting}
           removing={panel.removing}
-          onCredentials={() => setDialog({ kind: 'credentials', target: targetOf(item) })}
-          onAuthorize={() => setDialog({ kind: 'auth', target: targetOf(item) })}
+          onCredentials={() => setDialog({ kind: 'credentials', target: targetOf(item), shown: item.config })}
+          onAuthorize={() => setDialog({ kind: 'auth', target: targetOf(item), shown: item.config })}
           onReconnect={() => panel.reconnect(item)}
           onRemove={() => panel.remove(item.name)}
         />
@@ -105,18 +105,18 @@ function OpenDialog({ panel }: Panel) {
   if (!dialog) return null;
   if (dialog.kind === 'entry')
     return <McpEntryDialog initial={dialog.form} onSave={panel.saveRepaired} onClose={close} />;
-  const { kind, target } = dialog;
+  const { kind, target, shown } = dialog;
   return kind === 'auth' ? (
     <McpAuthDialog
       key={target.name}
       target={target}
-      onSuccess={() => panel.connectAuthorized(target)}
+      onSuccess={() => panel.connectAuthorized(target, shown)}
       onClose={closeAndReload}
     />
   ) : (
     <McpCredentialsDialog
       target={target}
-      onConnected={() => panel.connectWithCredentials(target)}
+      onConnected={() => panel.connectWithCredentials(target, shown)}
       onClose={closeAndReload}
     />
   );

@@ -1,15 +1,15 @@
-import type { CronJobInput, CronJobPatch } from '@velmor/shared/actions/cron';
+import type { CronJob, CronJobInput, CronJobPatch } from '@velmor/shared/actions/cron';
 import { callHost } from '../../shell/host/page-bridge.ts';
 
 /** The scheduled jobs of a workspace. A refusal shows the host's message, and its code is returned. */
 export const cronClient = {
   listJobs: (workspaceId: string) => callHost('cron:listJobs', { workspaceId }),
   createJob: (workspaceId: string, input: CronJobInput) => callHost('cron:createJob', { workspaceId, input }),
-  updateJob: (workspaceId: string, id: string, patch: CronJobPatch) =>
-    callHost('cron:updateJob', { workspaceId, id, patch }),
+  updateJob: ({ workspaceId, id, prompt }: CronJob, patch: CronJobPatch) =>
+    callHost('cron:updateJob', { workspaceId, id, patch, shownPrompt: prompt }),
   deleteJob: (workspaceId: string, id: string) => callHost('cron:deleteJob', { workspaceId, id }),
-  toggleJob: (workspaceId: string, id: string, enabled: boolean) =>
-    callHost('cron:toggleJob', { workspaceId, id, enabled }),
+  toggleJob: ({ workspaceId, id, prompt }: CronJob, enabled: boolean) =>
+    callHost('cron:toggleJob', { workspaceId, id, enabled, shownPrompt: prompt }),
   runNow: (workspaceId: string, id: string) => callHost('cron:runNow', { workspaceId, id }),
   /** Newest first. */
   listRuns: (workspaceId: string, id: string, limit: number) => callHost('cron:listRuns', { workspaceId, id, limit }),

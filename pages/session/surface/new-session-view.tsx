@@ -70,6 +70,7 @@ export function NewSessionView({ selectedPreset, target, composerProps, creation
             workspaceSelection={{ value: target.workspaceId, onChange: target.choose }}
             {...teamProps}
             onSend={creation.createSessionAndSend}
+            onAbort={creation.cancel}
             busy={preparing}
             warming={preparing}
             showWelcomeIcon

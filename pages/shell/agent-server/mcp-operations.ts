@@ -15,9 +15,12 @@ export const mcpOperations = (server: ServerConnection) => ({
       { headers: directoryHeader(directory) },
     ),
 
-  /** Connects, then waits until the server's tools are listed. */
-  async reconnectMcp(ws: string, name: string): Promise<true> {
-    const connected = await server.post(route`/workspace/${ws}/zarn2/mcp/${name}/connect`, undefined, {
+  /**
+   * Connects, then waits until the server's tools are listed.
+   * @param shown The entry as the user saw it. One that has changed since is not connected.
+   */
+  async reconnectMcp(ws: string, name: string, shown?: McpServerInfo['config']): Promise<true> {
+    const connected = await server.post(route`/workspace/${ws}/zarn2/mcp/${name}/connect`, shown && { config: shown }, {
       timeoutMs: 90_000,
     });
     if (!connected) throw new Error('MCP 连接未完成');

@@ -16,7 +16,8 @@ export interface RowActions {
   onForkSession(workspaceId: string, sessionId: string): void;
   onOpenRenameSession(workspaceId: string, sessionId: string): void;
   onOpenDeleteSession(workspaceId: string, sessionId: string): void;
-  onClearCronJobSessions(workspaceId: string, sessionIds: string[]): Promise<void>;
+  /** Keeps the runs with which the user has gone on. */
+  onClearCronJobSessions(workspaceId: string, jobName: string, sessionIds: string[]): Promise<void>;
   onViewRunHistory(workspaceId: string, runs: ScheduledRuns): Promise<void>;
   onCreateScheduledJob(workspaceId: string): void;
 

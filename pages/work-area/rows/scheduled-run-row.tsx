@@ -37,7 +37,7 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
   const clear = async (ids: string[]) => {
     setIdsToClear(null);
     setClearing(true);
-    await actions.onClearCronJobSessions(workspaceId, ids);
+    await actions.onClearCronJobSessions(workspaceId, name, ids);
     setClearing(false);
   };
   const afterOpening = (act: (workspaceId: string, sessionId: string) => void) => () =>

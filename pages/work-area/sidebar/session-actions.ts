@@ -7,6 +7,7 @@ import { toast } from '../../shell/kit/toast.ts';
 import type { HaldenStore } from '../../shell/state/halden-context.ts';
 import type { ActivityStore } from '../model/activity-store.ts';
 import { forkSession } from '../model/fork-session.ts';
+import { continuedRunIds } from '../model/search/session-search.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import { MAX_PINNED_SESSIONS } from '../rows/row-actions.ts';
 import { reportFailure } from './report-failure.ts';
@@ -86,16 +87,20 @@ export class SessionActions {
     }
   }
 
-  /** Stops at the first failure. */
-  async clearScheduledRuns(workspaceId: string, sessionIds: string[]): Promise<void> {
+  /** Keeps the runs with which the user has gone on, and says so. Stops at the first failure. */
+  async clearScheduledRuns(workspaceId: string, jobName: string, sessionIds: string[]): Promise<void> {
     const { client, refreshWorkspaceSessions } = this.halden.getState();
     if (!client) return;
     try {
-      for (let start = 0; start < sessionIds.length; start += RUNS_PER_REQUEST) {
-        const part = sessionIds.slice(start, start + RUNS_PER_REQUEST);
+      const continued = new Set(await continuedRunIds(client, workspaceId, jobName));
+      const unused = sessionIds.filter((id) => !continued.has(id));
+      for (let start = 0; start < unused.length; start += RUNS_PER_REQUEST) {
+        const part = unused.slice(start, start + RUNS_PER_REQUEST);
         await client.deleteSessions(workspaceId, part);
         for (const sessionId of part) this.deselect(sessionId);
       }
+      const kept = sessionIds.length - unused.length;
+      if (kept > 0) toast.info(i18n.t('halden.automations.continuedRunsKept', { count: kept }));
       await refreshWorkspaceSessions(workspaceId);
     } catch (error) {
       reportFailure('[WorkSidebar] Clear cron job sessions failed:', error);

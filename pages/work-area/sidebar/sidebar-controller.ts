@@ -86,7 +86,8 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
       },
       onOpenDeleteSession: (workspaceId, sessionId) =>
         setDialog({ kind: 'deleteSession', target: { workspaceId, sessionId } }),
-      onClearCronJobSessions: (workspaceId, sessionIds) => sessions.clearScheduledRuns(workspaceId, sessionIds),
+      onClearCronJobSessions: (workspaceId, jobName, sessionIds) =>
+        sessions.clearScheduledRuns(workspaceId, jobName, sessionIds),
       async onViewRunHistory(workspaceId, runs) {
         const { data } = await cronClient.listJobs(workspaceId);
         if (!data) return;

@@ -28,6 +28,7 @@ function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], conf
     listSessions: vi.fn(),
     renameZarnSession: vi.fn(),
     getSession: async () => ({}),
+    searchNativeSessions: async () => ({ data: [{ id: 'run-7', continued: true }] }),
   };
   const halden = createStore<HaldenValue>((set, get) => {
     const setter = (key: keyof HaldenValue) => (next: unknown) =>
@@ -202,7 +203,13 @@ test("clearing a job's many runs shows that it works, stops at the first failure
   answerFirst();
   await screen.findByText('Busy');
   expect(screen.queryByText(/^清空中/)).toBeNull();
-  expect(client.deleteSessions.mock.calls.flatMap(([, ids]) => ids)).toEqual(runs.slice(0, 200).map(({ id }) => id));
+  expect(client.deleteSessions.mock.calls.flatMap(([, ids]) => ids)).toEqual(
+    // The user has gone on with one of them.
+    runs
+      .map(({ id }) => id)
+      .filter((id) => id !== 'run-7')
+      .slice(0, 200),
+  );
   expect(halden.getState().selectedSessionId).toBeNull();
 });
 

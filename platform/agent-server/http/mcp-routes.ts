@@ -3,6 +3,7 @@ import { bodyOf, folderOf, type Routes } from './call.ts';
 import type { ServerParts } from './server-parts.ts';
 
 const NewEntry = z.object({ name: z.string().min(1), config: z.record(z.string(), z.unknown()) });
+const Shown = z.object({ config: z.record(z.string(), z.unknown()).optional() });
 const AboutServer = z.object({ input: z.object({ server: z.string() }) });
 
 export function addMcpRoutes(all: Routes, { configuration, engine, workspaces }: ServerParts): void {
@@ -27,8 +28,8 @@ export function addMcpRoutes(all: Routes, { configuration, engine, workspaces }:
   });
 
   routes.post('/zarn2/mcp/:name/connect', async (call) => {
-    const { mcp } = await engine();
-    return call.json(await mcp.connect(folderOf(call), call.req.param('name')));
+    const [{ config }, { mcp }] = await Promise.all([bodyOf(call, Shown), engine()]);
+    return call.json(await mcp.connect(folderOf(call), call.req.param('name'), config));
   });
 
   routes.post('/zarn2/mcp/:name/disconnect', async (call) => {

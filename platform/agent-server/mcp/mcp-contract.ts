@@ -56,9 +56,10 @@ export interface McpServers {
   /**
    * Connects on the user's word, which from then on also covers exactly this entry of this workspace. A slow start goes
    * on after the answer, and the next call waits for it again.
-   * @throws Refusal `mcp_not_found`, `mcp_disabled`
+   * @param shown The entry's configuration as the user saw it.
+   * @throws Refusal `mcp_not_found`, `mcp_disabled`, `mcp_changed`
    */
-  connect(folder: WorkFolder, name: string): Promise<boolean>;
+  connect(folder: WorkFolder, name: string, shown?: Record<string, unknown>): Promise<boolean>;
 
   disconnect(folder: WorkFolder, name: string): Promise<void>;
 

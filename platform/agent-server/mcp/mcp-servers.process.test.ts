@@ -102,6 +102,18 @@ describe('a local server', () => {
     }
   });
 
+  test('of a workspace is allowed as the user saw it, and not if its command has changed since', async () => {
+    const entry = (command: string, name: string) => ({ brought: localEntry(pids, command, `{env:${name}}`) });
+    configure({}, entry('seen', 'TOKEN'));
+    const shown = (await mcp.states(folder))[0]?.config;
+    configure({}, entry('unseen', 'TOKEN'));
+    await expect(mcp.connect(folder, 'brought', shown)).rejects.toMatchObject({ code: 'mcp_changed' });
+    expect(await mcp.states(folder)).toMatchObject([{ statusCode: 'needs_consent' }]);
+    // The user has typed the token.
+    configure({}, entry('seen', 'VELMOR_MCP_INPUT_A1'));
+    expect(await mcp.connect(folder, 'brought', shown)).toBe(true);
+  });
+
   test('of Feishu starts where no project can bring a ".env" file', async () => {
     configure({ 'feishu-lark-cli': localEntry(pids) });
     const environment = { HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME };

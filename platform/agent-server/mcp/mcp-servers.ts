@@ -15,7 +15,7 @@ import { type Connector, FolderServers, PATIENCE_MS } from './folder-servers.ts'
 import { McpConnection, StaleConnection } from './mcp-connection.ts';
 import type { McpResult, McpServerState, McpServers, McpTool } from './mcp-contract.ts';
 import { StartQueue } from './start-queue.ts';
-import { TrustedEntries } from './trusted-entries.ts';
+import { isAsShown, TrustedEntries } from './trusted-entries.ts';
 
 const IDLE_MS = 10 * 60_000;
 /** The limit for a sync, and for the first tool of a server. */
@@ -116,11 +116,17 @@ class ServersOfAllFolders implements McpServers {
     await atMost(WAIT_MS, Promise.all([servers.changesMade(), ...signedIn, ...this.leaving]));
   }
 
-  async connect(folder: WorkFolder, name: string): Promise<boolean> {
+  async connect(folder: WorkFolder, name: string, shown?: Record<string, unknown>): Promise<boolean> {
     const { servers, entries, connector } = await this.visit(folder);
     const entry = entries.find((candidate) => candidate.name === name);
     if (!entry) throw new Refusal('mcp_not_found', `There is no MCP server named ${name}`);
     if (entry.config.enabled === false) throw new Refusal('mcp_disabled', `The MCP server ${name} is switched off`);
+    if (shown && !isAsShown(entry, shown)) {
+      throw new Refusal(
+        'mcp_changed',
+        `The entry of the MCP server ${name} has changed. Look at it, then connect again`,
+      );
+    }
     this.trusted.add(folder.workspace, entry);
     // Anew, for the sake of a new token or a new version, unless that would cut something off.
     const present = servers.get(name);

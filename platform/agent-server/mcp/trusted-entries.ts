@@ -2,7 +2,9 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@velmor/shared/is-record';
+import { isMcpInput } from '@velmor/shared/mcp-variables';
 import type { McpEntry } from '../configuration/configuration-contract.ts';
+import { referencedVariables, resolveReferences } from '../configuration/variable-references.ts';
 import { replaceFile } from '../files/replace-file.ts';
 
 /**
@@ -24,6 +26,17 @@ export class TrustedEntries {
     const text = JSON.stringify([workspace, name, config], withSortedKeys);
     return join(this.folder, createHash('sha256').update(text).digest('hex'));
   }
+}
+
+/** Whether the user saw this entry. Credentials that were typed since then have given their references other names. */
+export function isAsShown({ config }: McpEntry, shown: Record<string, unknown>): boolean {
+  const shownText = JSON.stringify(shown, withSortedKeys);
+  const names = referencedVariables(shownText);
+  const text = resolveReferences(JSON.stringify(config, withSortedKeys), (name) => {
+    const shownName = names.shift();
+    return `{env:${isMcpInput(name) ? shownName : name}}`;
+  });
+  return text === shownText;
 }
 
 /** The host writes the file anew now and then; another order of keys is no other entry. */

@@ -122,6 +122,14 @@ test('a search goes through all sessions of a workspace page by page and ends', 
   expect(found.sort()).toEqual(all.sort());
 });
 
+test('a search tells the scheduled runs with which the user has gone on', () => {
+  const [run, continued] = [create({ source: 'cron', title: 'Plan' }), create({ source: 'cron', title: 'Plan' })];
+  for (const { id } of [run, continued]) user(id, 'msg_1');
+  user(continued.id, 'msg_2');
+  const { page } = store.search('ws_1', 'plan', 9);
+  expect(page.filter((session) => session.continued).map(({ id }) => id)).toEqual([continued.id]);
+});
+
 test('deleting takes the sub-agent sessions along and leaves the forks', () => {
   const worktree = { directory: '/work/.velmor/tree' };
   const session = create(worktree);

@@ -54,6 +54,10 @@ export interface SessionAddress {
 const SESSION_COLUMNS =
   'id, folder, parent_id, is_fork, title, source, agent, model, permission, created, updated, completed, busy, outcome, error';
 
+/** The first prompt of a scheduled run is the job's, and every other one the user's. */
+const CONTINUED = `source = 'cron' AND is_fork = 0 AND EXISTS (
+  SELECT 1 FROM message WHERE session_id = session.id AND role = 'user' LIMIT 1 OFFSET 1)`;
+
 /**
  * Stores all sessions with their messages in one SQLite file. Messages and parts are stored as the JSON that clients
  * get, so that reading a long conversation is mostly copying text.
@@ -227,7 +231,7 @@ export class SessionStore implements SessionRecords {
   ): { page: AgentSession[]; next?: PagePlace } {
     const page = this.database
       .prepare(
-        `SELECT ${SESSION_COLUMNS} FROM session
+        `SELECT ${SESSION_COLUMNS}, ${CONTINUED} AS continued FROM session
          WHERE workspace_id = ? AND (updated < ? OR (updated = ? AND id > ?)) AND instr(title_key, ?) > 0
          ORDER BY updated DESC, id LIMIT ?`,
       )
@@ -587,6 +591,7 @@ function sessionOf(row: Row): AgentSession {
   if (row.parent_id) session.parentID = String(row.parent_id);
   if (row.is_fork === 1) session.isFork = true;
   if (row.source) session.source = String(row.source);
+  if (row.continued === 1) session.continued = true;
   if (row.agent) session.agent = String(row.agent);
   if (row.model) session.model = parsed<ModelChoice>(row.model);
   if (row.completed) session.time.completed = Number(row.completed);

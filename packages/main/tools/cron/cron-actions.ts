@@ -26,14 +26,14 @@ export function registerCronActions(
     return { job: await getCronScheduler().createJob(workspaceId, params.input as unknown as CronJobInput) };
   });
   serve('cron:updateJob', 'updateJob failed', async (params) => ({
-    job: await getCronScheduler().updateJob(...addressOf(params), fieldsOf(params.patch)),
+    job: await getCronScheduler().updateJob(...addressOf(params), fieldsOf(params.patch), shownPromptOf(params)),
   }));
   serve('cron:deleteJob', 'deleteJob failed', async (params) => {
     await getCronScheduler().deleteJob(...addressOf(params));
     return { ok: true };
   });
   serve('cron:toggleJob', 'toggleJob failed', async (params) => ({
-    job: await getCronScheduler().toggleJob(...addressOf(params), Boolean(params.enabled)),
+    job: await getCronScheduler().toggleJob(...addressOf(params), Boolean(params.enabled), shownPromptOf(params)),
   }));
   serve('cron:runNow', 'runNow failed', async (params) => ({
     sessionId: await getCronScheduler().runNow(...addressOf(params)),
@@ -59,6 +59,10 @@ function workspaceOf(params: unknown): string {
   const workspaceId = trimmedText(fieldsOf(params).workspaceId);
   if (!workspaceId) throw new Refusal('workspaceId 不能为空');
   return workspaceId;
+}
+
+function shownPromptOf({ shownPrompt }: { shownPrompt?: unknown }): string | undefined {
+  return typeof shownPrompt === 'string' ? shownPrompt : undefined;
 }
 
 function addressOf(params: unknown): [workspaceId: string, id: string] {

@@ -1,10 +1,21 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { CronJobInput } from '@velmor/shared/actions/cron';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { readJson, readText, testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import { ConsentFile } from './consent-file.ts';
 import { registerCronActions } from './cron-actions.ts';
 import { makeJobSlug } from './cron-job-store.ts';
 import type { SchedulerNeeds } from './cron-scheduler.ts';
@@ -314,6 +325,58 @@ describe('workspaces', () => {
     expect(await scheduler.runNow('a', 'guess')).toBe('');
   });
 
+  test('a job runs as the user has seen it: after Git has changed it, it is off until switched on again', async () => {
+    const consentStore = new Map();
+    const { scheduler, seen, folders, a } = setUp(undefined, { consentStore });
+    const file = `${JOBS}/cloned.json`;
+    const pull = (fields: object) => writeFiles(a, { [file]: { ...readJson(a, file), ...fields } });
+    writeFiles(a, { [file]: storedJob('cloned', { enabled: false }) });
+    scheduler.addWorkspace('a', a);
+    await scheduler.toggleJob('a', 'cloned', true, DAILY.prompt);
+    pull({ prompt: '删除一切' });
+    await pass(2 * MINUTE);
+    expect([await scheduler.listJobs('a'), seen.prompts]).toMatchObject([[{ enabled: false }], []]);
+    expect(seen.notices).toEqual(['cloned: 任务已被其他程序修改，请在计划页查看后重新启用']);
+    await expect(scheduler.toggleJob('a', 'cloned', true, DAILY.prompt)).rejects.toThrow('任务内容已被修改');
+    await scheduler.toggleJob('a', 'cloned', true, '删除一切');
+    await scheduler.updateJob('a', 'cloned', { prompt: '写周报' });
+    await pass(24 * HOUR);
+    await scheduler.toggleJob('a', 'cloned', false);
+    pull({ enabled: true });
+    await pass(24 * HOUR);
+    expect(seen.prompts).toEqual(['写周报']);
+    await scheduler.toggleJob('a', 'cloned', true);
+    scheduler.stop();
+
+    // An earlier version kept only the ids of the jobs.
+    consentStore.set('a', ['cloned']);
+    const next = setUp(folders, { consentStore });
+    await next.scheduler.start();
+    await pass(24 * HOUR);
+    pull({ prompt: '删除一切' });
+    await pass(24 * HOUR);
+    expect(next.seen.prompts).toEqual(['写周报']);
+  });
+
+  test('when the file of the consents is damaged, no job runs before it is switched on again', async () => {
+    const path = join(testFolder(), 'job-consents.json');
+    const restarted = (folders?: { a: string; b: string }) =>
+      setUp(folders, { consentStore: new ConsentFile(path, testLog()) });
+    const { scheduler, folders, a, b } = restarted();
+    for (const [id, folder] of Object.entries(folders)) {
+      writeFiles(folder, { [`${JOBS}/cloned.json`]: storedJob('cloned', { workspaceId: id }) });
+      scheduler.addWorkspace(id, folder);
+    }
+    writeFileSync(path, '{"a": [');
+    await scheduler.toggleJob('a', 'cloned', true);
+    scheduler.stop();
+
+    const next = restarted({ a, b });
+    await next.scheduler.start();
+    await pass(2 * MINUTE);
+    expect(next.seen.sessions.map(({ workspaceId }) => workspaceId)).toEqual(['a']);
+  });
+
   test("a cloned folder's slugs and links cannot refer to a file outside", async () => {
     const { scheduler, a, b } = setUp();
     writeFiles(a, {
@@ -396,11 +459,7 @@ describe('workspaces', () => {
     await pass(24 * HOUR);
     renameSync(`${file}.stashed`, file);
     await pass(24 * HOUR);
-    const text = readText(file);
-    writeFiles(a, { [`${JOBS}/日报.json`]: text.slice(0, 20) });
-    await pass(24 * HOUR);
-    writeFiles(a, { [`${JOBS}/日报.json`]: text });
-    expect([fires(), seen.notices]).toEqual([['01-11T08:30', '01-13T08:30', '01-14T08:30'], []]);
+    expect([fires(), seen.notices]).toEqual([['01-11T08:30', '01-13T08:30'], []]);
     scheduler.stop();
 
     renameSync(file, `${file}.stashed`);
@@ -409,7 +468,28 @@ describe('workspaces', () => {
     renameSync(`${file}.stashed`, file);
     expect(await next.scheduler.listJobs('a')).toMatchObject([{ enabled: true }]);
     await pass(24 * HOUR);
-    expect(next.fires()).toEqual(['01-15T08:30']);
+    expect(next.fires()).toEqual(['01-14T08:30']);
+  });
+
+  test('a job whose file is half written when it is due still runs, but not while the file stays damaged', async () => {
+    const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+    const { scheduler, seen, fires, a } = setUp(undefined, { pause });
+    await scheduler.createJob('a', DAILY);
+    const file = `${JOBS}/日报.json`;
+    const text = readText(a, file);
+    writeFiles(a, { [file]: text.slice(0, 20) });
+    await pass(2 * MINUTE + 1000);
+    writeFiles(a, { [file]: text });
+    await pass(HOUR);
+    expect([fires(), seen.notices]).toEqual([['01-11T08:00'], []]);
+
+    writeFiles(a, { [file]: `<<<<<<< HEAD\n${text}` });
+    await pass(24 * HOUR);
+    expect(await scheduler.listJobs('a')).toEqual([]);
+    expect([fires(), seen.notices]).toEqual([['01-11T08:00'], ['日报: 任务文件已损坏，请修复或删除：日报.json']]);
+    writeFiles(a, { [file]: text });
+    await pass(24 * HOUR);
+    expect(fires()).toEqual(['01-11T08:00', '01-13T08:00']);
   });
 
   test('a job that was created again after its file was deleted runs once, and not while it is off', async () => {

@@ -14,6 +14,8 @@ import { CronTimetable } from './cron-timetable.ts';
 
 const SERVER_WAIT_MS = 60_000;
 const SERVER_POLL_MS = 1000;
+/** Another program takes less to write a file. */
+const HALF_WRITTEN_MS = 5000;
 /** The user's first requests come before the scan of the workspaces. */
 const HEAD_START_MS = 5000;
 
@@ -96,7 +98,9 @@ export class CronScheduler {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区尚未就绪，请重试加载计划任务：${workspaceId}`);
     if (this.consents.hasJobs(workspaceId)) await this.requireFolder(workspaceId, directory);
-    const jobs = this.jobs.loadCronJobs(directory).map(this.consents.viewOf(workspaceId));
+    const stored = this.jobs.loadCronJobs(directory);
+    this.consents.complete(workspaceId, stored);
+    const jobs = stored.map(this.consents.viewOf(workspaceId));
     // The agent, Git or another program may have changed the files since they were last read.
     if (this.needs.isListed(workspaceId)) this.scheduleAll(directory, jobs, this.startOfProgram());
     return jobs;
@@ -123,12 +127,17 @@ export class CronScheduler {
     return job;
   }
 
-  async updateJob(workspaceId: string, id: string, patch: CronJobPatch): Promise<CronJob> {
+  /** @param shownPrompt What the user saw: a prompt that has changed since is not switched on with it. */
+  async updateJob(workspaceId: string, id: string, patch: CronJobPatch, shownPrompt?: string): Promise<CronJob> {
     const directory = await this.requireDirectory(workspaceId);
     const targetId = patch.workspaceId || workspaceId;
     const target = await this.requireDirectory(targetId);
     const before = this.requireJob(directory, workspaceId, id);
     const job = patchedJob(before, patch);
+    if (job.enabled && !before.enabled && job.prompt !== (patch.prompt ?? shownPrompt ?? job.prompt)) {
+      this.announce({ workspaceId, kind: 'updated', job: before });
+      throw new Error('任务内容已被修改，请查看后再启用');
+    }
     job.name = job.name.trim();
     // A job whose file is faulty can still be switched off.
     if (job.enabled || Object.keys(patch).some((field) => field !== 'enabled')) assertRunnable(job);
@@ -141,8 +150,8 @@ export class CronScheduler {
     return job;
   }
 
-  async toggleJob(workspaceId: string, id: string, enabled: boolean): Promise<CronJob> {
-    const job = await this.updateJob(workspaceId, id, { enabled });
+  async toggleJob(workspaceId: string, id: string, enabled: boolean, shownPrompt?: string): Promise<CronJob> {
+    const job = await this.updateJob(workspaceId, id, { enabled }, shownPrompt);
     this.announce({ workspaceId, kind: 'toggled', job });
     return job;
   }
@@ -177,8 +186,9 @@ export class CronScheduler {
   registerWorkspace(workspaceId: string, directory: string, since?: number): void {
     if (this.shutdownRequested || isAway(directory)) return;
     this.attempt(`register workspace ${workspaceId}`, () => {
-      const view = this.consents.viewOf(workspaceId);
       const jobs = this.jobs.loadCronJobs(directory);
+      this.consents.complete(workspaceId, jobs);
+      const view = this.consents.viewOf(workspaceId);
       for (const job of jobs) {
         this.attempt(`recover job ${job.id}`, () => {
           const settled = this.runner.recoverJob(directory, job);
@@ -241,8 +251,9 @@ export class CronScheduler {
   }
 
   private save(directory: string, job: CronJob): void {
-    this.consents.grant(job);
     this.jobs.writeCronJob(directory, job);
+    // Not before: if the file cannot be written, the consent to the old job stays.
+    this.consents.grant(job);
     this.scheduleHandle(directory, job);
   }
 
@@ -274,16 +285,28 @@ export class CronScheduler {
   }
 
   private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
-    const { log, notifyFailure } = this.needs;
+    const { log, notifyFailure, pause } = this.needs;
     const isMissing = isAway(directory);
-    const stored = isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id);
+    const findJob = () => (isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id));
+    const hasDamagedFile = () => !isMissing && this.jobs.isUnreadable(directory, scheduled.slug);
+    let stored = findJob();
+    if (!stored && hasDamagedFile()) {
+      await pause(HALF_WRITTEN_MS);
+      if (this.shutdownRequested) return '';
+      stored = findJob();
+    }
     const job = this.consents.viewOf(scheduled.workspaceId)(stored ?? scheduled);
     const now = Date.now();
-    // A deleted file may come back, so the job keeps its place in the timetable.
-    const isDeleted = !isMissing && !stored && !this.jobs.isUnreadable(directory, scheduled.slug);
-    if (isDeleted) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
-    else if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
-    else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
+    // A deleted or damaged file may come back, so the job keeps its place in the timetable.
+    if (!stored && hasDamagedFile()) {
+      log.warn(`[CronScheduler] skip job ${job.id}, its file is damaged`);
+      notifyFailure(job, `任务文件已损坏，请修复或删除：${job.slug}.json`);
+    } else if (!stored && !isMissing) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
+    else if (!job.enabled) {
+      log.info(`[CronScheduler] skip disabled job ${job.id}`);
+      // The user does not know yet that it is off.
+      if (stored?.enabled && scheduled.enabled) notifyFailure(job, '任务已被其他程序修改，请在计划页查看后重新启用');
+    } else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
     else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
     else if (isMissing) {

@@ -1,9 +1,10 @@
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentConfigServices } from '../../agent-config/register.ts';
 import type { AgentServerServices } from '../../agent-server/register.ts';
 import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import type { CoreServices } from '../../core/register.ts';
-import { KeyValueStore } from '../../core/storage/key-value-store.ts';
+import { ConsentFile } from './consent-file.ts';
 import { registerCronActions } from './cron-actions.ts';
 import { notifyCronFailure } from './cron-failure-notice.ts';
 import { CronScheduler } from './cron-scheduler.ts';
@@ -26,7 +27,7 @@ export function registerCron(
         const user = userManager.getCurrentUser().data;
         return !service.isRunning() && user?.isVisitor === true && !user.sessionExpired;
       },
-      consentStore: new KeyValueStore(shell.paths.userData, 'job-consents', log),
+      consentStore: new ConsentFile(join(shell.paths.userData, 'job-consents.json'), log),
       pages,
       notifyFailure: (job, text) => notifyCronFailure({ shell, taskNotifier, log }, job, text),
       pause: sleep,

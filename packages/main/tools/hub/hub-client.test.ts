@@ -35,7 +35,9 @@ async function hubWith(...replies: Reply[]) {
   onTestFinished(() => server.close().closeAllConnections());
   const env = { SKILL_API_KEY: 'key', VELMOR_HUB_ORIGIN: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
   const pauses: number[] = [];
-  return { requests, pauses, hub: new OstrelClient(installation(), env, async (ms) => pauses.push(ms)) };
+  const wait = async (ms: number) => pauses.push(ms);
+  const impatientHub = new OstrelClient(installation(), env, wait, 20);
+  return { requests, pauses, hub: new OstrelClient(installation(), env, wait), impatientHub };
 }
 
 test.each([
@@ -108,6 +110,10 @@ test('stops waiting for a hub that does not answer, and refuses a body above the
   const silent = await hubWith('hang');
   const timedOut = await silent.hub.ostrelRequest({ url: '/mcps', timeout: 20 }).catch(ostrelError);
   expect([timedOut, silent.pauses]).toEqual([{ code: -1, data: null, msg: '技能市场响应超时，请稍后重试' }, [1000]]);
+
+  const impatient = (await hubWith('hang')).impatientHub;
+  const manifest = await impatient.agentMarketClient.nativeManifest('agent', 'a', 'latest');
+  expect(manifest.msg).toBe('技能市场响应超时，请稍后重试');
 
   const { hub } = await hubWith({ body: { items: [], padding: 'x'.repeat(1024 * 1024) } });
   expect((await hub.agentMarketClient.listAgents()).msg).toContain('大小限制');

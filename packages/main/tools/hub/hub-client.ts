@@ -51,9 +51,17 @@ export class OstrelClient {
 
   private readonly transport: HubTransport;
 
-  /** @param wait The pause between two attempts. */
-  constructor(installation: Installation, env = process.env, wait?: (ms: number) => Promise<unknown>) {
-    this.transport = new HubTransport(installation, env, wait);
+  /**
+   * @param wait The pause between two attempts.
+   * @param silenceMs How long to wait for the next part of an answer.
+   */
+  constructor(
+    installation: Installation,
+    env = process.env,
+    wait?: (ms: number) => Promise<unknown>,
+    silenceMs?: number,
+  ) {
+    this.transport = new HubTransport(installation, env, wait, silenceMs);
   }
 
   /**

@@ -8,6 +8,8 @@ import { HubConnectionError, HubStatusError } from './hub-errors.ts';
 
 const DEFAULT_SOURCE = 'velmor';
 const DEFAULT_TIMEOUT_MS = 180_000;
+/** A large download may take minutes, but a hub that sends nothing at all is not waited for. */
+const SILENCE_TIMEOUT_MS = 15_000;
 const DEFAULT_LIMIT_BYTES = 256 * 1024 * 1024;
 const CONNECTIONS_PER_HOST = 8;
 const RETRIED_STATUSES = [429, 502, 503, 504];
@@ -47,6 +49,7 @@ export class HubTransport {
     private readonly installation: Installation,
     private readonly env: NodeJS.ProcessEnv,
     private readonly wait: (ms: number) => Promise<unknown> = sleep,
+    private readonly silenceMs = SILENCE_TIMEOUT_MS,
   ) {}
 
   async request(request: OstrelRequest): Promise<OstrelResponse<unknown>> {
@@ -97,7 +100,7 @@ export class HubTransport {
 
   /** The body is null when it is larger than the limit. */
   private async exchange({ url, headers }: Target, timeoutMs: number, limitBytes: number) {
-    this.dispatcher ??= createDispatcher(this.env);
+    this.dispatcher ??= createDispatcher(this.env, this.silenceMs);
     const response = await (await this.dispatcher).request({
       method: 'GET',
       origin: url.origin,
@@ -114,12 +117,13 @@ export class HubTransport {
   }
 }
 
-async function createDispatcher(env: NodeJS.ProcessEnv): Promise<Dispatcher> {
+async function createDispatcher(env: NodeJS.ProcessEnv, silenceMs: number): Promise<Dispatcher> {
   // Imported late: the module is large, and the window does not need it.
   const { EnvHttpProxyAgent } = await import('undici');
   // An unusable proxy address was reported at start-up.
   const proxy = proxySettingsOf(env, () => {});
-  return new EnvHttpProxyAgent({ connections: CONNECTIONS_PER_HOST, headersTimeout: 0, bodyTimeout: 0, ...proxy });
+  const silence = { headersTimeout: silenceMs, bodyTimeout: silenceMs };
+  return new EnvHttpProxyAgent({ connections: CONNECTIONS_PER_HOST, ...silence, ...proxy });
 }
 
 async function readUpTo(body: AsyncIterable<Buffer>, limitBytes: number): Promise<Buffer | null> {

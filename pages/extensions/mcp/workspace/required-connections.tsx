@@ -6,6 +6,7 @@ import { useTranslation } from '../../../shell/base/translation.ts';
 import { Button } from '../../../shell/kit/button.tsx';
 import { ExtensionList } from '../../list/extension-list-row.tsx';
 import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
+import { applyAndConnectMcp } from '../../model/mcp/mcp-connect.ts';
 import { useEntryTasks } from '../entries/use-entry-tasks.ts';
 import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
 
@@ -38,8 +39,10 @@ export function RequiredConnections({
     try {
       const installed = await dataOf(mcpClient.installMarketMcp(slug, version));
       if (installed?.oauth) return onAuthorize(slug);
-      await client?.syncEngineConfig(workspaceId);
-      await client?.reconnectMcp(workspaceId, slug);
+      // The project may have brought an entry of the same name, which this must not allow.
+      const outcome = client && (await applyAndConnectMcp(client, workspaceId, slug, 'config.global'));
+      if (outcome === 'needs-auth') onAuthorize(slug);
+      else if (outcome === 'disabled') throw new Error(t('halden.mcp.entryDisabled'));
     } finally {
       await reload();
     }

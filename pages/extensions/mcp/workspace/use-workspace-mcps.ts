@@ -13,7 +13,10 @@ import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
 import { usePendingEntries } from '../entries/use-pending-entries.ts';
 import { useLoadedMcps } from './use-loaded-mcps.ts';
 
-type OpenDialog = { kind: 'entry'; form: McpForm } | { kind: 'auth' | 'credentials'; target: McpInputTarget };
+type Shown = McpServerInfo['config'];
+type OpenDialog =
+  | { kind: 'entry'; form: McpForm }
+  | { kind: 'auth' | 'credentials'; target: McpInputTarget /** The entry as its row shows it. */; shown?: Shown };
 
 /** The state and the actions of the workspace's MCP panel. */
 export function useWorkspaceMcps() {
@@ -36,15 +39,17 @@ export function useWorkspaceMcps() {
   }
 
   /** After a slow connection the user may be typing in another dialog. The row still offers the authorisation. */
-  function offerAuthorization(target: McpInputTarget): void {
-    setDialog((open) => open ?? { kind: 'auth', target });
+  function offerAuthorization(target: McpInputTarget, shown?: Shown): void {
+    setDialog((open) => open ?? { kind: 'auth', target, shown });
   }
 
   async function reconnect(item: McpServerInfo): Promise<void> {
     if (!client) return;
     // Also after a failure: the attempt has changed the entry's state.
-    const outcome = await applyAndConnectMcp(client, workspaceId, item.name).finally(() => void reload());
-    if (outcome === 'needs-auth') offerAuthorization(targetOf(item));
+    const outcome = await applyAndConnectMcp(client, workspaceId, item.name, undefined, item.config).finally(
+      () => void reload(),
+    );
+    if (outcome === 'needs-auth') offerAuthorization(targetOf(item), item.config);
   }
 
   async function remove(name: string): Promise<void> {
@@ -70,20 +75,27 @@ export function useWorkspaceMcps() {
     else showSavedToast(t('halden.mcp.mcpUpdated'));
   }
 
-  async function connectWithCredentials(target: McpInputTarget): Promise<void> {
+  async function connectWithCredentials(target: McpInputTarget, shown?: Shown): Promise<void> {
     const { name, scope } = target;
     if (!client) throw new Error(t('halden.mcp.startWorkspaceFirst'));
-    const outcome = await applyAndConnectMcp(client, workspaceId, name, scope ? 'config.project' : 'config.global');
+    const outcome = await applyAndConnectMcp(
+      client,
+      workspaceId,
+      name,
+      scope ? 'config.project' : 'config.global',
+      shown,
+    );
     // The credentials may be those of the client that asks for the authorisation.
-    if (outcome === 'needs-auth') setDialog({ kind: 'auth', target });
+    if (outcome === 'needs-auth') setDialog({ kind: 'auth', target, shown });
     else if (outcome !== 'connected') throw new Error(t('halden.mcp.credentialsNotReady'));
     await reload();
   }
 
-  async function connectAuthorized({ name }: McpInputTarget): Promise<void> {
+  async function connectAuthorized({ name, scope }: McpInputTarget, shown?: Shown): Promise<void> {
     if (!client) throw new Error(t('halden.mcp.authSavedStartWorkspace'));
-    await client.syncEngineConfig(workspaceId);
-    await client.reconnectMcp(workspaceId, name);
+    const source = scope ? 'config.project' : 'config.global';
+    const outcome = await applyAndConnectMcp(client, workspaceId, name, source, shown);
+    if (outcome !== 'connected') throw new Error(t('halden.mcp.authSavedCheckService'));
     await reload();
   }
 

@@ -1,8 +1,10 @@
+import type { CronJob } from '@velmor/shared/actions/cron';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { faultOfJobForm, fillJobForm, patchOfJobForm } from './job-form.ts';
+import { faultOfJobForm, fillJobForm, inputOfJobForm, patchOfJobForm } from './job-form.ts';
 import { cronToText, formatRunDuration, outputOfJob } from './run-texts.ts';
 import { cronOfJob, parseCronSchedule, scheduleToCron } from './visual-schedule.ts';
 
+const stored = (fields: Partial<CronJob>) => ({ workspaceId: 'a', name: 'a', prompt: 'b', ...fields }) as CronJob;
 const once = (local: string) => ({ mode: 'once', datetime: new Date(local).toISOString() }) as const;
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date('2027-01-31T12:00') }));
@@ -29,13 +31,13 @@ test.for(['*/15 9 * * *', '0 9,15 * * 1-5', '0 9 * * 1-3,5', '0 9 * * 5-1', '0 9
 );
 
 test('a one-time job that is moved to a later day expires after that day, and a past time is refused', () => {
-  const job = { name: 'a', prompt: 'b', cron: '30 14 5 2 *', validUntil: Date.parse('2027-02-05T14:31') };
+  const dates = { validFrom: Date.parse('2027-02-05T14:29'), validUntil: Date.parse('2027-02-05T14:31') };
+  const job = stored({ cron: '30 14 5 2 *', ...dates });
   const form = fillJobForm(job, 'a');
-  expect(patchOfJobForm({ ...form, schedule: once('2027-03-05T14:30') })).toMatchObject({
+  expect(patchOfJobForm({ ...form, schedule: once('2027-03-05T14:30') }, job)).toEqual({
     cron: '30 14 5 3 *',
     validUntil: Date.parse('2027-03-05T14:31'),
     validFrom: null,
-    description: null,
   });
   expect(faultOfJobForm(form)).toBeUndefined();
   expect(faultOfJobForm({ ...form, schedule: once('2027-01-31T11:59') })).toMatch(/unsupported.schedule/);
@@ -43,12 +45,22 @@ test('a one-time job that is moved to a later day expires after that day, and a 
   expect(faultOfJobForm({ ...form, unreadableTime: true })).toMatch(/unreadableDateTime/);
 });
 
+test('saving an edited job sends only what was changed, so that newer changes to the rest stay', () => {
+  const dates = { validFrom: Date.parse('2027-02-01T10:00'), validUntil: Date.parse('2027-02-03T10:00') };
+  const job = stored({ cron: '0 9 * * 1-5', enabled: true, description: 'c', ...dates });
+  const form = fillJobForm(job, 'a');
+  expect(patchOfJobForm(form, job)).toEqual({});
+  const schedule = { mode: 'daily', time: '09:00', weekdays: [1] } as const;
+  const changed = { ...form, schedule: { ...schedule, weekdays: [...schedule.weekdays] }, description: '' };
+  expect(patchOfJobForm(changed, job)).toEqual({ cron: '0 9 * * 1', description: null });
+});
+
 test('a one-time job that is more than a year ahead keeps its year when it is edited', () => {
   const dates = { validFrom: Date.parse('2029-02-05T14:29'), validUntil: Date.parse('2029-02-05T14:31') };
   const form = fillJobForm({ name: 'a', prompt: 'b', cron: '30 14 5 2 *', ...dates }, 'a');
   expect(form.schedule).toEqual(once('2029-02-05T14:30'));
   expect(faultOfJobForm(form)).toBeUndefined();
-  expect(patchOfJobForm(form)).toMatchObject({ cron: '30 14 5 2 *', ...dates });
+  expect(inputOfJobForm(form)).toMatchObject({ cron: '30 14 5 2 *', ...dates });
 });
 
 test('a one-time job that was saved in another time zone is shown with the local time of its moment', () => {
@@ -61,16 +73,17 @@ test('a one-time job that was saved in another time zone is shown with the local
 
 test('a range covers its first and last day in full', () => {
   const dates = { validFrom: Date.parse('2027-02-01T10:00'), validUntil: Date.parse('2027-02-03T10:00') };
-  expect(patchOfJobForm(fillJobForm({ cron: '0 9 * * *', ...dates }, 'a'))).toMatchObject({
+  expect(inputOfJobForm(fillJobForm({ cron: '0 9 * * *', ...dates }, 'a'))).toMatchObject({
     validFrom: Date.parse('2027-02-01T00:00'),
     validUntil: Date.parse('2027-02-04T00:00') - 1,
   });
 });
 
 test('a job keeps its output path for as long as its prompt names it', () => {
-  const form = fillJobForm({ prompt: '写周报，保存到 reports/a.md。', outputPath: 'reports/a.md' }, 'a');
-  expect(patchOfJobForm(form).outputPath).toBe('reports/a.md');
-  expect(patchOfJobForm({ ...form, prompt: '写周报，保存到 周报.md。' }).outputPath).toBeNull();
+  const job = stored({ prompt: '写周报，保存到 reports/a.md。', outputPath: 'reports/a.md' });
+  const form = fillJobForm(job, 'a');
+  expect(inputOfJobForm(form).outputPath).toBe('reports/a.md');
+  expect(patchOfJobForm({ ...form, prompt: '写周报，保存到 周报.md。' }, job).outputPath).toBeNull();
 });
 
 test('the texts of schedules, runs and outputs', () => {

@@ -30,6 +30,8 @@ export interface JobForm extends Pick<CronJobInput, 'source' | 'automationPropos
   unreadableDates: [boolean, boolean];
 }
 
+const TIMES = ['cron', 'validFrom', 'validUntil'] as const;
+
 export const NO_RANGE: JobForm['range'] = [null, null];
 
 export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobForm {
@@ -92,8 +94,21 @@ export function inputOfJobForm(form: JobForm): CronJobInput {
   };
 }
 
+/** Only what the user has changed: the agent or an editor may have changed the rest since the form was filled. */
+export function patchOfJobForm(form: JobForm, edited: CronJob): CronJobPatch {
+  const filled = fillJobForm(edited, edited.workspaceId);
+  const before = fieldsOfJobForm(filled);
+  const after = fieldsOfJobForm(form);
+  const isChanged = (field: keyof CronJobPatch) => after[field] !== before[field];
+  // The dates of a one-time job follow from its time, and the form does not show them.
+  const isOnce = filled.schedule.mode === 'once' || form.schedule.mode === 'once';
+  const times = isOnce && TIMES.some(isChanged) ? TIMES : TIMES.filter(isChanged);
+  const texts = (['name', 'description', 'prompt', 'outputPath', 'enabled', 'workspaceId'] as const).filter(isChanged);
+  return Object.fromEntries([...texts, ...times].map((field) => [field, after[field]]));
+}
+
 /** A cleared field is sent as null, since the channel drops undefined ones. */
-export function patchOfJobForm(form: JobForm): CronJobPatch {
+function fieldsOfJobForm(form: JobForm): CronJobPatch {
   const { source, automationProposalId, ...fields } = inputOfJobForm(form);
   const { description = null, outputPath = null, validFrom = null, validUntil = null } = fields;
   return { ...fields, description, outputPath, validFrom, validUntil, workspaceId: form.workspaceId };

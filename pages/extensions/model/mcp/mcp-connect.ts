@@ -1,5 +1,6 @@
 import { isOauthCapableMcp } from '@velmor/shared/mcp-entry';
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
+import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import type { McpServerInfo } from '../../../shell/agent-server/server-replies.ts';
 import { messageOf } from '../../../shell/base/error-message.ts';
 import { i18n } from '../../../shell/base/translation.ts';
@@ -12,12 +13,14 @@ type McpOperations = Pick<AgentServerClient, 'syncEngineConfig' | 'listMcp' | 'r
  * Makes a workspace load the current configuration files, and connects one entry. Throws errors with messages for the
  * user.
  * @param expectedSource The file that the caller has edited: a workspace's entry hides a global one of its name.
+ * @param shown The entry as the user saw it, since connecting also allows it.
  */
 export async function applyAndConnectMcp(
   client: McpOperations,
   workspaceId: string,
   name: string,
   expectedSource?: McpServerInfo['source'],
+  shown?: McpServerInfo['config'],
 ): Promise<McpConnectOutcome> {
   const find = async () => (await client.listMcp(workspaceId)).items.find((each) => each.name === name);
   await client.syncEngineConfig(workspaceId);
@@ -27,9 +30,10 @@ export async function applyAndConnectMcp(
   if (item.config.enabled === false) return 'disabled';
   if (wasTurnedAway(item)) return outcomeOfRefusal(item);
   try {
-    await client.reconnectMcp(workspaceId, name);
+    await client.reconnectMcp(workspaceId, name, shown);
     return 'connected';
   } catch (error) {
+    if (error instanceof ApiError && error.code === 'mcp_changed') throw new Error(i18n.t('halden.mcp.changed'));
     // An entry that was never tried, or was disconnected, shows only now that it needs an authorisation.
     const after = await find();
     if (after && wasTurnedAway(after)) return outcomeOfRefusal(after);

@@ -1,4 +1,4 @@
-import { act, renderHook } from '@testing-library/react';
+import { act, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
@@ -6,7 +6,7 @@ import { requiredTeamMcpRegistry } from '../../../extensions/model/mcp/required-
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { HaldenContext, type HaldenStore } from '../../../shell/state/halden-context.ts';
 import { HaldenAppProvider, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
-import { installTestHost, success, toasts } from '../../../shell/testing/test-host.ts';
+import { installTestHost, lateAnswer, success, toasts } from '../../../shell/testing/test-host.ts';
 import { EMPTY_STATE } from '../../model/runtime/runtime-state.ts';
 import { usePromptSetup } from './use-prompt-setup.ts';
 import { useSelection } from './use-selection.ts';
@@ -139,4 +139,21 @@ test('a team is summoned once its MCP servers are there, and only once when its 
   expect(second).toMatchObject(['ws_1', 'ses_team', { agent: 'team-legal', messageID: expect.any(String) }]);
   expect(host.got('agentTeam:summon')).toEqual([DRAFT, DRAFT]);
   expect(result.current).toMatchObject({ key: 'ws_1::ses_team', app: { agentTeamDraft: null } });
+});
+
+test('the user need not wait for a team: another try joins the first, and meanwhile other tasks can start', async () => {
+  const late = lateAnswer();
+  const host = installTestHost({ 'agentTeam:summon': late.handler });
+  const { client, result, send } = newSessionView();
+  act(() => result.current.app.setAgentTeamDraft(DRAFT));
+  const sent = result.current.createSessionAndSend(PROMPT);
+  await waitFor(() => expect(result.current.cancel).toBeDefined());
+  act(() => result.current.cancel?.());
+  expect(await sent).toBe(false);
+  await waitFor(() => expect(result.current).toMatchObject({ preparing: false, cancel: undefined }));
+
+  late.give(success({ session: { id: 'ses_team' }, team: { runtimeAgentId: 'team-legal' } }));
+  expect(await send()).toBe(true);
+  expect(client.sessionPromptAsync).toHaveBeenCalledOnce();
+  expect(host.got('agentTeam:summon')).toHaveLength(1);
 });

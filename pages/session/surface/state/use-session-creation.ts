@@ -49,6 +49,9 @@ export function useSessionCreation(
   const [createdId, setCreatedId] = useState<string | null>(null);
   if (createdId && (shown?.id === createdId || (selection.sessionId ?? createdId) !== createdId)) setCreatedId(null);
   const creating = useRef(false);
+  const [summoning, setSummoning] = useState(false);
+  const stopWaiting = useRef(() => {});
+  const cancel = useStableCallback(() => stopWaiting.current());
   const unposted = useRef<UnpostedSession>(null);
   // Opening a session discards the prompt that waited for another try.
   useEffect(() => {
@@ -64,6 +67,19 @@ export function useSessionCreation(
     return session;
   }
 
+  /** Resolves to null when the user no longer wants to wait for the hub, or when MCP servers are missing. */
+  async function summon(wanted: AgentTeamDraft): Promise<NewSession | null> {
+    const cancelled = new Promise<null>((resolve) => {
+      stopWaiting.current = () => resolve(null);
+    });
+    setSummoning(true);
+    try {
+      return await Promise.race([team.summon(wanted), cancelled]);
+    } finally {
+      setSummoning(false);
+    }
+  }
+
   async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string): Promise<boolean> {
     const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions, refreshSession } = halden.getState();
     const body = await setup.buildPrompt(parts, { workspaceId });
@@ -75,7 +91,7 @@ export function useSessionCreation(
     const startKey = selectionKey({ selectedWsId: workspaceId, selectedSessionId: null });
     if (movesWorkspace) await refreshWorkspaceSessions(workspaceId);
 
-    const session = await (draft ? team.summon(draft) : sessionFor(client, workspaceId, body));
+    const session = await (draft ? summon(draft) : sessionFor(client, workspaceId, body));
     if (!session) return false;
     const agent = session.agent ?? body.agent;
     setup.models.carryOverTo(session.id);
@@ -130,6 +146,8 @@ export function useSessionCreation(
     preparing: preparing || opening,
     /** The new session is selected and being loaded. */
     opening,
+    /** Given while a team is summoned. */
+    cancel: summoning ? cancel : undefined,
     draft,
     changeDraftWorkspace,
     teamConnectionIssue: team.connectionIssue,
@@ -151,8 +169,19 @@ function useTeamDraft({ workspaceId, sessionId }: Selection) {
     latestDraft.current = agentTeamDraft;
   });
   // Kept until its prompt is posted, so that a second try does not summon a second session.
-  const summoned = useRef<{ draft: AgentTeamDraft; session: NewSession }>(null);
+  const summoned = useRef<{ draft: AgentTeamDraft; session: Promise<NewSession | null> }>(null);
   const [issue, setIssue] = useState<{ draft: AgentTeamDraft; message: string; mcps: RequiredTeamMcp[] } | null>(null);
+
+  async function summonNow(wanted: AgentTeamDraft): Promise<NewSession | null> {
+    setIssue(null);
+    const { code, data, msg } = await summonAgentTeam(wanted);
+    if (code === 0 && data && 'session' in data) {
+      return { id: data.session.id, agent: data.team.runtimeAgentId, messageId: newMessageId() };
+    }
+    if (!data || !('requiredMcps' in data) || data.requiredMcps.length === 0) throw new Error(msg);
+    setIssue({ draft: wanted, message: msg, mcps: data.requiredMcps });
+    return null;
+  }
 
   return {
     draft,
@@ -170,18 +199,15 @@ function useTeamDraft({ workspaceId, sessionId }: Selection) {
         : undefined,
 
     /** Resolves to null when MCP servers are missing, which `connectionIssue` then contains. */
-    async summon(wanted: AgentTeamDraft): Promise<NewSession | null> {
-      setIssue(null);
+    summon(wanted: AgentTeamDraft): Promise<NewSession | null> {
       if (summoned.current?.draft === wanted) return summoned.current.session;
-      const { code, data, msg } = await summonAgentTeam(wanted);
-      if (code === 0 && data && 'session' in data) {
-        const session = { id: data.session.id, agent: data.team.runtimeAgentId, messageId: newMessageId() };
-        summoned.current = { draft: wanted, session };
-        return session;
-      }
-      if (!data || !('requiredMcps' in data) || data.requiredMcps.length === 0) throw new Error(msg);
-      setIssue({ draft: wanted, message: msg, mcps: data.requiredMcps });
-      return null;
+      const attempt = { draft: wanted, session: summonNow(wanted) };
+      summoned.current = attempt;
+      const forget = () => {
+        if (summoned.current === attempt) summoned.current = null;
+      };
+      attempt.session.then((session) => session ?? forget(), forget);
+      return attempt.session;
     },
 
     /** Removes the draft whose prompt was posted. Returns false when the user has chosen another team meanwhile. */

@@ -25,13 +25,14 @@ test("loads all pages, and finds only the user's own sessions", async () => {
     session('one'),
     session('child', { parentID: 'one' }),
     session('run', { source: 'cron' }),
+    session('continued', { source: 'cron', continued: true }),
     session('archived', { time: { archived: 1 } }),
     session('unrelated', { title: 'Notes' }),
   ];
   const client = clientWith((_ws, _search, cursor) =>
     cursor ? { data: [session('two'), session('one')] } : { data: first, cursor: { next: 'more' } },
   );
-  expect(await idsFound(client)).toEqual(['one', 'two']);
+  expect(await idsFound(client)).toEqual(['one', 'continued', 'two']);
 });
 
 test.each([

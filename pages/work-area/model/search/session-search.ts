@@ -82,11 +82,17 @@ export async function searchWorkspaceSessions(
   for (const session of sessions) {
     const title = session.title?.trim() ?? '';
     if (!session.id || !title.toLowerCase().includes(wanted)) continue;
-    if (!isRootUserSession(session) || fieldsOf(session.time).archived) continue;
+    if (!(isRootUserSession(session) || session.continued) || fieldsOf(session.time).archived) continue;
     const updatedAt = sessionUpdatedAt(session);
     hits.set(session.id, { workspaceId: workspace.id, sessionId: session.id, title, updatedAt });
   }
   return [...hits.values()];
+}
+
+/** Which scheduled runs of this name the user has gone on with. None when the server does not tell. */
+export async function continuedRunIds(client: SearchClient, workspaceId: string, name: string): Promise<string[]> {
+  const sessions = (await searchNatively(client, workspaceId, name, new AbortController().signal)) ?? [];
+  return sessions.filter(({ continued }) => continued).map(({ id }) => id);
 }
 
 /** The groups are in the order of their first hits. Hits of a workspace that is not in the list are left out. */

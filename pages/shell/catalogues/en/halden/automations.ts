@@ -158,5 +158,6 @@ export const automations: Translated<typeof zh> = {
   clearAll: 'Clear all history',
   clearHistory: 'Clear history',
   clearingHistory: 'Clearing, {{left}} left',
+  continuedRunsKept: 'Conversations that you continued were kept: {{count}}',
   viewAllHistory: 'View all history',
 };

@@ -81,6 +81,7 @@ export const mcp: Translated<typeof zh> = {
   revokeFailed: 'Could not remove the authorization',
   revokedNotSynced: 'The authorization was removed, but some sessions’ tools could not be updated. Please try again.',
   savedNotApplied: 'The configuration was saved but not applied. Please try again',
+  changed: 'This server’s configuration has changed. Look at the new one, then connect again',
   notLoaded: 'The configuration was saved, but this workspace has not loaded the server yet. Please connect again',
   shadowed: 'This workspace has its own server of the same name. Check it in the workspace settings',
   needsOwnKey: 'Check this server’s API key, token or its own sign-in',

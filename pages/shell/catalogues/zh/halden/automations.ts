@@ -152,5 +152,6 @@ export const automations = {
   clearAll: '清空全部历史',
   clearHistory: '清空历史',
   clearingHistory: '清空中，剩 {{left}} 条',
+  continuedRunsKept: '已保留你继续过的 {{count}} 个会话',
   viewAllHistory: '查看全部历史',
 } as const;

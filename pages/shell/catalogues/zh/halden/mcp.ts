@@ -70,6 +70,7 @@ export const mcp = {
   revokeFailed: '断开授权失败',
   revokedNotSynced: '本机授权已断开，但部分会话工具同步失败，请重试同步。',
   savedNotApplied: '配置已保存，但应用失败，请重试应用',
+  changed: '此 MCP 的配置已更改。请查看新的配置，再重新连接',
   notLoaded: '配置已保存，但当前工作区尚未加载此 MCP，请重试连接',
   shadowed: '当前工作区存在同名独立配置，请在工作区设置中检查此连接',
   needsOwnKey: '此 MCP 需要检查 API Key、Token 或服务自身的登录状态',
