@@ -9,6 +9,7 @@ import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { AWKWARD_NAMES, testFolder } from '../../core/testing/test-folder.ts';
 import { registerBoardActions } from './board-actions.ts';
 import { commitBoard, createEmptyBoard } from './board-document.ts';
+import { embedImage } from './board-images.ts';
 import { BoardService } from './board-service.ts';
 import { UnsavedBoards } from './unsaved-boards.ts';
 
@@ -165,6 +166,29 @@ test("another writer's lock is respected until it is stale", async () => {
   age(16);
   expect((await change()).result.revision).toBe(2);
   expect(readdirSync(folder)).toEqual(['plan.vboard']);
+});
+
+test('a picture that would make the board too large is refused, and deleted pictures make room for it', () => {
+  const board = createEmptyBoard({ title: 'A' });
+  const scene = board.canvas.document;
+  const add = (id: string, megabytes: number) => {
+    const image = { mimeType: 'image/png', dataURL: 'x'.repeat(megabytes * 1_000_000) };
+    embedImage(board, id, image, { operationId: id, imagePath: '/a.png' });
+  };
+  add('old', 85);
+  expect(() => add('next', 6)).toThrow('the board is full');
+  for (const element of scene.elements) element.isDeleted = true;
+  add('next', 6);
+  expect(Object.keys(scene.files)).toEqual(['next']);
+});
+
+test('a board that would be too large to be opened again is not stored', async () => {
+  const { path, data, stored } = await newBoard();
+  const before = stored();
+  const context = { text: '画'.repeat(34_000_000) };
+  const refusal = { code: 'IMAGE_TOO_LARGE', message: expect.stringContaining('the board is full') };
+  expect(await data('board:create', { path, title: 'B', overwrite: true, context })).toMatchObject(refusal);
+  expect(stored()).toEqual(before);
 });
 
 test('a recovery snapshot replaces an earlier one of its board, and no other file', async () => {

@@ -3,11 +3,12 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
+import { usedFiles } from '@velmor/shared/board-pictures';
 import { makeFolder } from '@velmor/shared/make-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { commitBoard, createEmptyBoard, newId, serializeBoard, toFileText, validateBoard } from './board-document.ts';
-import { BoardServiceError } from './board-errors.ts';
+import { BoardServiceError, boardFull } from './board-errors.ts';
 import {
   assertBoardPath,
   isRecoveryPathOf,
@@ -155,8 +156,19 @@ function commitChange(
 }
 
 async function store(path: string, board: BoardDocument): Promise<BoardWriteResult> {
-  await writeFileAtomic(path, serializeBoard(board));
+  let text = serializeBoard(board);
+  if (isTooLong(text)) {
+    board.canvas.document.files = usedFiles(board.canvas.document);
+    text = serializeBoard(board);
+  }
+  // Nobody could open it again.
+  if (isTooLong(text)) throw boardFull();
+  await writeFileAtomic(path, text);
   return { board, result: resultOf(path, board) };
+}
+
+function isTooLong(text: string): boolean {
+  return Buffer.byteLength(text) > MAX_BOARD_BYTES;
 }
 
 function resultOf(path: string, { boardId, revision, commit }: BoardDocument): BoardWriteResult['result'] {

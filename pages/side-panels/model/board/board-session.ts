@@ -263,6 +263,8 @@ export class BoardSession {
       this.scheduleSave();
     } else if (code === 'REVISION_CONFLICT' || this.pendingExternalBoard) {
       this.showConflict(i18n.t('halden.board.conflict'));
+    } else if (code === 'IMAGE_TOO_LARGE') {
+      this.view.setState({ status: 'error', message: i18n.t('halden.board.full'), inConflict: false });
     } else {
       const isMissing = code === 'BOARD_NOT_FOUND';
       const message = isMissing

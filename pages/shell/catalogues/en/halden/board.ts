@@ -9,6 +9,7 @@ export const board: Translated<typeof zh> = {
   damagedElements:
     'This board has damaged elements that cannot be shown. The next save removes them. To keep them, copy the file first.',
   pictureUnfinished: 'The board was closed before a picture was ready. Add the picture again.',
+  full: 'The board is full (100 MB at most). Delete some of its pictures first.',
   libraryFull: 'The storage is full. Changes to the library are not saved',
   libraryHint: 'Select a shape on the canvas to add it here, for use on all boards.',
   invalid: 'This is not a valid Velmor board',

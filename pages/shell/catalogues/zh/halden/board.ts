@@ -5,6 +5,7 @@ export const board = {
   cannotOpen: '无法打开画板',
   damagedElements: '画板中有损坏的元素无法显示，下次保存时会被删除。如需保留，请先复制此文件。',
   pictureUnfinished: '画板关闭时有图片尚未添加完成，请重新添加该图片。',
+  full: '画板已满（最大 100 MB），请先删除画板上的一些图片。',
   libraryFull: '存储空间已满，素材库的更改未保存',
   libraryHint: '选中画布上的图形，即可添加到这里，供所有画板使用。',
   invalid: '这不是有效的Velmor画板文件',
