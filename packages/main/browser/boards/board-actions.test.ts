@@ -203,6 +203,18 @@ test('a recovery snapshot replaces an earlier one of its board, and no other fil
   expect(existsSync(join(folder, '..', 'away.vboard'))).toBe(false);
 });
 
+test('when its folder cannot be written, the last edits of a board go elsewhere', async () => {
+  const { folder, spareFolder, data, stored } = await newBoard();
+  const board = stored();
+  // Tests may run as root, who may write to a read-only folder.
+  const path = join(folder, 'plan.vboard/plan.vboard');
+  const keep = (earlier?: string) => data<{ path: string }>('board:writeRecoverySnapshot', { path, board, earlier });
+  const copy = await keep();
+  expect(await keep(copy.path)).toEqual(copy);
+  expect(copy.path).toContain(`${spareFolder}/plan.recovery-`);
+  expect(JSON.parse(readFileSync(copy.path, 'utf8'))).toEqual(board);
+});
+
 test('while its folder is away, an open board does not make it anew, and the last edits go elsewhere', async () => {
   const { folder, spareFolder, ask, data, stored } = await newBoard();
   const board = stored();
