@@ -215,6 +215,14 @@ test('when its folder cannot be written, the last edits of a board go elsewhere'
   expect(JSON.parse(readFileSync(copy.path, 'utf8'))).toEqual(board);
 });
 
+test('a board whose name is as long as the system allows is saved and copied', async () => {
+  const { folder, data, stored, apply } = await newBoard(`${'画'.repeat(82)}aa.vboard`);
+  await apply([{ type: 'set_title', title: 'B' }]);
+  const copy = await data<{ path: string }>('board:writeRecoverySnapshot', { board: stored() });
+  expect(await data('board:writeRecoverySnapshot', { board: stored(), earlier: copy.path })).toEqual(copy);
+  expect([stored().metadata.title, readdirSync(folder).length]).toEqual(['B', 2]);
+});
+
 test('while its folder is away, an open board does not make it anew, and the last edits go elsewhere', async () => {
   const { folder, spareFolder, ask, data, stored } = await newBoard();
   const board = stored();

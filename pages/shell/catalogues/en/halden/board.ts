@@ -29,6 +29,7 @@ export const board: Translated<typeof zh> = {
   rename: 'Rename board file',
   fileNameRequired: 'File name is required',
   fileNameInvalid: 'File name contains invalid characters',
+  fileNameTooLong: 'The file name is too long. Choose a shorter one',
   fileNameExists: 'A file with this name already exists',
   preserveAndReload: 'Keep copy and load latest',
   recoveryCreated: 'Local edits were saved to recovery copy: {{path}}',

@@ -25,6 +25,7 @@ export const board = {
   rename: '重命名画板文件',
   fileNameRequired: '文件名不能为空',
   fileNameInvalid: '文件名包含无效字符',
+  fileNameTooLong: '文件名过长，请缩短后重试',
   fileNameExists: '已存在同名文件',
   preserveAndReload: '保留副本并加载新版',
   recoveryCreated: '本地修改已保存在恢复副本：{{path}}',
