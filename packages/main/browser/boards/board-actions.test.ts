@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf } from '@velmor/shared/actions/action';
 import type { BoardActions, BoardOperation, BoardWriteResult } from '@velmor/shared/actions/board';
@@ -221,6 +231,15 @@ test('a board whose name is as long as the system allows is saved and copied', a
   const copy = await data<{ path: string }>('board:writeRecoverySnapshot', { board: stored() });
   expect(await data('board:writeRecoverySnapshot', { board: stored(), earlier: copy.path })).toEqual(copy);
   expect([stored().metadata.title, readdirSync(folder).length]).toEqual(['B', 2]);
+});
+
+test('a change of a board that was opened through a link goes to the original', async () => {
+  const { folder, path, data, stored } = await newBoard();
+  const link = join(folder, 'link.vboard');
+  symlinkSync(path, link);
+  const save = { path: link, operationId: 'a', baseRevision: 1, board: stored() };
+  expect((await data('board:write', save)).result).toMatchObject({ path: link, revision: 2 });
+  expect([stored().revision, lstatSync(link).isSymbolicLink()]).toEqual([2, true]);
 });
 
 test('while its folder is away, an open board does not make it anew, and the last edits go elsewhere', async () => {

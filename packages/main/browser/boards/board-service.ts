@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { copyFile, readFile } from 'node:fs/promises';
+import { copyFile, readFile, realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
@@ -140,22 +140,25 @@ async function prepareFolder(path: string): Promise<void> {
 }
 
 /** Under the lock: makes the next revision from the stored board, which `edit` may change in place, and stores it. */
-function commitChange(
+async function commitChange(
   { path, operationId, baseRevision, actor }: BoardChange,
   edit: (stored: BoardDocument) => BoardDocument,
 ): Promise<BoardWriteResult> {
   assertBoardPath(path);
-  return withBoardLock(path, async () => {
+  // Replacing a link would leave the original without the change. A missing board is reported below.
+  const file = await realpath(path).catch(() => path);
+  return withBoardLock(file, async () => {
     const stored = await readBoardFile(path);
     // Before the revision check: the retry of a change whose reply was lost has a stale base revision.
     const duplicate = duplicateResult(path, stored, operationId);
     if (duplicate) return duplicate;
     assertBaseRevision(stored, baseRevision);
-    return store(path, commitBoard(edit(stored), actor, baseRevision + 1, newId('commit'), operationId));
+    const board = commitBoard(edit(stored), actor, baseRevision + 1, newId('commit'), operationId);
+    return store(path, board, file);
   });
 }
 
-async function store(path: string, board: BoardDocument): Promise<BoardWriteResult> {
+async function store(path: string, board: BoardDocument, file = path): Promise<BoardWriteResult> {
   let text = serializeBoard(board);
   if (isTooLong(text)) {
     board.canvas.document.files = usedFiles(board.canvas.document);
@@ -163,7 +166,7 @@ async function store(path: string, board: BoardDocument): Promise<BoardWriteResu
   }
   // Nobody could open it again.
   if (isTooLong(text)) throw boardFull();
-  await writeFileAtomic(path, text);
+  await writeFileAtomic(file, text);
   return { board, result: resultOf(path, board) };
 }
 
