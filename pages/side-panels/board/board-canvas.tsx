@@ -5,12 +5,14 @@ import {
   isElementLink,
   isInvisiblySmallElement,
   MainMenu,
+  newElementWith,
   restore,
 } from '@excalidraw/excalidraw';
 import '@excalidraw/excalidraw/index.css';
 import type { ImportedDataState } from '@excalidraw/excalidraw/data/types';
 import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import type { BoardDocument } from '@velmor/shared/board-document';
+import { filesWithoutRoom } from '@velmor/shared/board-pictures';
 import {
   type CSSProperties,
   type DragEvent,
@@ -21,6 +23,7 @@ import {
   useState,
 } from 'react';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
+import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
@@ -92,7 +95,11 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     if (wrapper.current) keepLinkFieldInside(wrapper.current);
     const canvas = api.current;
     if (!canvas || replaceActiveElements(canvas)) return;
-    if (attached.current) return session.canvasChanged(contentOf(canvas));
+    if (attached.current) {
+      if (refusePictures(canvas, session.baseBoard)) showHudToast(t('halden.board.full'));
+      else session.canvasChanged(contentOf(canvas));
+      return;
+    }
     // The first notification says that the initial scene is in place.
     attached.current = true;
     session.attachCanvas({
@@ -212,6 +219,24 @@ function replaceActiveElements(canvas: ExcalidrawImperativeAPI): boolean {
   const elements = canvas.getSceneElementsIncludingDeleted();
   if (elements.every((element) => inertElement(element) === element)) return false;
   canvas.updateScene({ elements: elements.map(inertElement), captureUpdate: CaptureUpdateAction.NEVER });
+  return true;
+}
+
+/** Deletes added pictures for which the board has no room. Answers whether there were any, which is reported in turn. */
+function refusePictures(canvas: ExcalidrawImperativeAPI, board: BoardDocument | null): boolean {
+  const { elements, files } = contentOf(canvas);
+  const refused = filesWithoutRoom({ elements, files }, board?.canvas.document.files ?? {});
+  if (!elements.some(({ fileId, isDeleted }) => refused.has(fileId) && !isDeleted)) return false;
+  canvas.updateScene({
+    elements: canvas
+      .getSceneElementsIncludingDeleted()
+      .map((element) =>
+        element.type === 'image' && refused.has(element.fileId)
+          ? newElementWith(element, { isDeleted: true })
+          : element,
+      ),
+    captureUpdate: CaptureUpdateAction.NEVER,
+  });
   return true;
 }
 

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { makeFolder } from '@velmor/shared/make-folder';
 
 /**
@@ -8,7 +8,8 @@ import { makeFolder } from '@velmor/shared/make-folder';
  * it.
  */
 export function replaceFile(path: string, content: string | Uint8Array, mode = 0o600): void {
-  const temporary = `${path}.${randomBytes(6).toString('hex')}.tmp`;
+  // Without the file's name, which may be as long as the system allows.
+  const temporary = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`);
   makeFolder(dirname(path));
   try {
     writeFileSync(temporary, content, { flag: 'wx', mode, flush: true });

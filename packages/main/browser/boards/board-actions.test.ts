@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf } from '@velmor/shared/actions/action';
 import type { BoardActions, BoardOperation, BoardWriteResult } from '@velmor/shared/actions/board';
@@ -9,6 +19,7 @@ import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { AWKWARD_NAMES, testFolder } from '../../core/testing/test-folder.ts';
 import { registerBoardActions } from './board-actions.ts';
 import { commitBoard, createEmptyBoard } from './board-document.ts';
+import { embedImage } from './board-images.ts';
 import { BoardService } from './board-service.ts';
 import { UnsavedBoards } from './unsaved-boards.ts';
 
@@ -167,6 +178,29 @@ test("another writer's lock is respected until it is stale", async () => {
   expect(readdirSync(folder)).toEqual(['plan.vboard']);
 });
 
+test('a picture that would make the board too large is refused, and deleted pictures make room for it', () => {
+  const board = createEmptyBoard({ title: 'A' });
+  const scene = board.canvas.document;
+  const add = (id: string, megabytes: number) => {
+    const image = { mimeType: 'image/png', dataURL: 'x'.repeat(megabytes * 1_000_000) };
+    embedImage(board, id, image, { operationId: id, imagePath: '/a.png' });
+  };
+  add('old', 85);
+  expect(() => add('next', 6)).toThrow('the board is full');
+  for (const element of scene.elements) element.isDeleted = true;
+  add('next', 6);
+  expect(Object.keys(scene.files)).toEqual(['next']);
+});
+
+test('a board that would be too large to be opened again is not stored', async () => {
+  const { path, data, stored } = await newBoard();
+  const before = stored();
+  const context = { text: '画'.repeat(34_000_000) };
+  const refusal = { code: 'IMAGE_TOO_LARGE', message: expect.stringContaining('the board is full') };
+  expect(await data('board:create', { path, title: 'B', overwrite: true, context })).toMatchObject(refusal);
+  expect(stored()).toEqual(before);
+});
+
 test('a recovery snapshot replaces an earlier one of its board, and no other file', async () => {
   const { folder, data, stored } = await newBoard();
   const keep = (earlier?: string) =>
@@ -177,6 +211,35 @@ test('a recovery snapshot replaces an earlier one of its board, and no other fil
   await keep(join(folder, 'plan.recovery-/../../away.vboard'));
   expect(readdirSync(folder).every((name) => /^plan\.(?:recovery-[^.]+\.)?vboard$/.test(name))).toBe(true);
   expect(existsSync(join(folder, '..', 'away.vboard'))).toBe(false);
+});
+
+test('when its folder cannot be written, the last edits of a board go elsewhere', async () => {
+  const { folder, spareFolder, data, stored } = await newBoard();
+  const board = stored();
+  // Tests may run as root, who may write to a read-only folder.
+  const path = join(folder, 'plan.vboard/plan.vboard');
+  const keep = (earlier?: string) => data<{ path: string }>('board:writeRecoverySnapshot', { path, board, earlier });
+  const copy = await keep();
+  expect(await keep(copy.path)).toEqual(copy);
+  expect(copy.path).toContain(`${spareFolder}/plan.recovery-`);
+  expect(JSON.parse(readFileSync(copy.path, 'utf8'))).toEqual(board);
+});
+
+test('a board whose name is as long as the system allows is saved and copied', async () => {
+  const { folder, data, stored, apply } = await newBoard(`${'画'.repeat(82)}aa.vboard`);
+  await apply([{ type: 'set_title', title: 'B' }]);
+  const copy = await data<{ path: string }>('board:writeRecoverySnapshot', { board: stored() });
+  expect(await data('board:writeRecoverySnapshot', { board: stored(), earlier: copy.path })).toEqual(copy);
+  expect([stored().metadata.title, readdirSync(folder).length]).toEqual(['B', 2]);
+});
+
+test('a change of a board that was opened through a link goes to the original', async () => {
+  const { folder, path, data, stored } = await newBoard();
+  const link = join(folder, 'link.vboard');
+  symlinkSync(path, link);
+  const save = { path: link, operationId: 'a', baseRevision: 1, board: stored() };
+  expect((await data('board:write', save)).result).toMatchObject({ path: link, revision: 2 });
+  expect([stored().revision, lstatSync(link).isSymbolicLink()]).toEqual([2, true]);
 });
 
 test('while its folder is away, an open board does not make it anew, and the last edits go elsewhere', async () => {

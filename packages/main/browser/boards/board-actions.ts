@@ -13,7 +13,7 @@ export interface BoardActionNeeds {
   boards: BoardService;
   unsavedBoards: UnsavedBoards;
   awayFolderOf: AwayFolderOf;
-  /** Holds the recovery copies of boards whose own folder is away. */
+  /** Holds the recovery copies of boards whose own folder is away or cannot be written. */
   spareFolder: string;
   log: Logger;
 }
@@ -51,11 +51,14 @@ export function registerBoardActions(
   actions.on('board:createRecoveryCopy', (params) =>
     answer(async () => ({ path: await boards.createRecoveryCopy(params.path) })),
   );
-  actions.on('board:writeRecoverySnapshot', (params) =>
+  actions.on('board:writeRecoverySnapshot', ({ path, board, earlier }) =>
     answer(async () => {
-      const isAway = (await awayFolderOf(params.path)) !== null;
-      const beside = isAway ? join(spareFolder, basename(params.path)) : params.path;
-      return { path: await boards.writeRecoverySnapshot(beside, params.board, params.earlier) };
+      const keepBeside = (file: string) => boards.writeRecoverySnapshot(file, board, earlier);
+      const elsewhere = join(spareFolder, basename(path));
+      if (await awayFolderOf(path)) return { path: await keepBeside(elsewhere) };
+      // The folder may be read-only, or its disk full. When both places fail, the first failure is the one to report.
+      const copy = keepBeside(path).catch((error) => keepBeside(elsewhere).catch(() => Promise.reject(error)));
+      return { path: await copy };
     }),
   );
   actions.on('board:setUnsaved', ({ params }) => unsavedBoards.setUnsaved(params.editorId, params.unsaved));

@@ -27,6 +27,11 @@ export class BoardServiceError extends Error {
   }
 }
 
+export function boardFull(): BoardServiceError {
+  const message = 'the board is full: its file may have 100 MB. Delete pictures from the board first';
+  return new BoardServiceError('IMAGE_TOO_LARGE', message);
+}
+
 export function boardNotFound(path: string): BoardServiceError {
   return new BoardServiceError('BOARD_NOT_FOUND', `board not found: ${path}`);
 }

@@ -8,8 +8,11 @@ import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { validateBoard } from './board-document.ts';
 import { BoardServiceError, boardNotFound, VboardFormatError } from './board-errors.ts';
 
-/** A file name holds 255 bytes, and a temporary name adds up to 53. */
-const MAX_NAME_BYTES = 200;
+const MAX_NAME_BYTES = 255;
+/** What a temporary name adds at most. */
+const TEMPORARY_BYTES = 53;
+/** What the name of a recovery copy adds: ".recovery-" and the time. */
+const RECOVERY_BYTES = 34;
 /** Pages get a board in one message, and the browser ends at one of about 100 MB. */
 export const MAX_BOARD_BYTES = 100_000_000;
 
@@ -34,7 +37,10 @@ export async function readBoardFile(path: string): Promise<BoardDocument> {
 
 /** Readers see the old content or the new. The temporary name is unique, because several processes write here. */
 export async function writeFileAtomic(path: string, text: string): Promise<void> {
-  const temporary = join(dirname(path), `.${shortNameOf(path)}.${process.pid}.${randomUUID()}.tmp`);
+  const temporary = join(
+    dirname(path),
+    `.${shortened(basename(path), TEMPORARY_BYTES)}.${process.pid}.${randomUUID()}.tmp`,
+  );
   makeFolder(dirname(path));
   const file = await open(temporary, 'wx', 0o600);
   try {
@@ -66,10 +72,14 @@ export function isRecoveryPathOf(path: string, candidate: string): boolean {
 }
 
 function recoveryStemOf(path: string): string {
-  return `${path.slice(0, path.length - extname(path).length)}.recovery-`;
+  const ending = extname(path);
+  const stem = shortened(basename(path, ending), RECOVERY_BYTES + Buffer.byteLength(ending));
+  return join(dirname(path), `${stem}.recovery-`);
 }
 
-function shortNameOf(path: string): string {
+/** The name, cut so that the system accepts it with this many bytes more. */
+export function shortened(name: string, addedBytes: number): string {
+  const kept = Buffer.from(name).subarray(0, MAX_NAME_BYTES - addedBytes);
   // As a stream, so that a character that the limit cuts in two is left out.
-  return new TextDecoder().decode(Buffer.from(basename(path)).subarray(0, MAX_NAME_BYTES), { stream: true });
+  return new TextDecoder().decode(kept, { stream: true });
 }

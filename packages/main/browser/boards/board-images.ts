@@ -1,9 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
+import { filesToStore, filesWithoutRoom } from '@velmor/shared/board-pictures';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { createBoardElement, newId } from './board-document.ts';
-import { BoardServiceError } from './board-errors.ts';
+import { BoardServiceError, boardFull } from './board-errors.ts';
 import { finiteOr } from './board-operations.ts';
 
 /** Images are embedded in the board file, which is read and written as a whole. */
@@ -50,7 +51,8 @@ export function embedImage(
 ): void {
   const now = Date.now();
   const scene = board.canvas.document;
-  scene.files[fileId] = { mimeType, id: fileId, dataURL, created: now, lastRetrieved: now };
+  const before = scene.files;
+  scene.files = { ...before, [fileId]: { mimeType, id: fileId, dataURL, created: now, lastRetrieved: now } };
   scene.elements.push({
     ...createBoardElement(newId('image'), 'image', finiteOr(x, 80), finiteOr(y, 80)),
     width: 480,
@@ -61,6 +63,8 @@ export function embedImage(
     status: 'saved',
     scale: [1, 1],
   });
+  if (filesWithoutRoom(scene, before).size > 0) throw boardFull();
+  scene.files = filesToStore(scene);
   board.extensions.sources.push({
     id: newId('source'),
     operationId,

@@ -1,9 +1,12 @@
 import { statSync, unlinkSync } from 'node:fs';
 import { type FileHandle, open, unlink } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { BoardServiceError, boardNotFound } from './board-errors.ts';
+import { shortened } from './board-file.ts';
 
+const LOCK_ENDING = '.lock';
 const DEFAULT_WAIT_MS = 350;
 const RETRY_STEP_MS = 25;
 const RETRY_AFTER_MS = 300;
@@ -25,7 +28,7 @@ export async function withBoardLock<Result>(
   action: () => Promise<Result>,
   waitMs = DEFAULT_WAIT_MS,
 ): Promise<Result> {
-  const lockPath = `${path}.lock`;
+  const lockPath = join(dirname(path), `${shortened(basename(path), LOCK_ENDING.length)}${LOCK_ENDING}`);
   const lock = await acquire(lockPath, Date.now() + waitMs).catch((error) => {
     throw fieldsOf(error).code === 'ENOENT' ? boardNotFound(path) : error;
   });

@@ -1,13 +1,14 @@
 import { statSync } from 'node:fs';
-import { copyFile, readFile } from 'node:fs/promises';
+import { copyFile, readFile, realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
+import { usedFiles } from '@velmor/shared/board-pictures';
 import { makeFolder } from '@velmor/shared/make-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { commitBoard, createEmptyBoard, newId, serializeBoard, toFileText, validateBoard } from './board-document.ts';
-import { BoardServiceError } from './board-errors.ts';
+import { BoardServiceError, boardFull } from './board-errors.ts';
 import {
   assertBoardPath,
   isRecoveryPathOf,
@@ -139,24 +140,38 @@ async function prepareFolder(path: string): Promise<void> {
 }
 
 /** Under the lock: makes the next revision from the stored board, which `edit` may change in place, and stores it. */
-function commitChange(
+async function commitChange(
   { path, operationId, baseRevision, actor }: BoardChange,
   edit: (stored: BoardDocument) => BoardDocument,
 ): Promise<BoardWriteResult> {
   assertBoardPath(path);
-  return withBoardLock(path, async () => {
+  // Replacing a link would leave the original without the change. A missing board is reported below.
+  const file = await realpath(path).catch(() => path);
+  return withBoardLock(file, async () => {
     const stored = await readBoardFile(path);
     // Before the revision check: the retry of a change whose reply was lost has a stale base revision.
     const duplicate = duplicateResult(path, stored, operationId);
     if (duplicate) return duplicate;
     assertBaseRevision(stored, baseRevision);
-    return store(path, commitBoard(edit(stored), actor, baseRevision + 1, newId('commit'), operationId));
+    const board = commitBoard(edit(stored), actor, baseRevision + 1, newId('commit'), operationId);
+    return store(path, board, file);
   });
 }
 
-async function store(path: string, board: BoardDocument): Promise<BoardWriteResult> {
-  await writeFileAtomic(path, serializeBoard(board));
+async function store(path: string, board: BoardDocument, file = path): Promise<BoardWriteResult> {
+  let text = serializeBoard(board);
+  if (isTooLong(text)) {
+    board.canvas.document.files = usedFiles(board.canvas.document);
+    text = serializeBoard(board);
+  }
+  // Nobody could open it again.
+  if (isTooLong(text)) throw boardFull();
+  await writeFileAtomic(file, text);
   return { board, result: resultOf(path, board) };
+}
+
+function isTooLong(text: string): boolean {
+  return Buffer.byteLength(text) > MAX_BOARD_BYTES;
 }
 
 function resultOf(path: string, { boardId, revision, commit }: BoardDocument): BoardWriteResult['result'] {

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { checkStyle, normalizePickedElement } from './edit-checks.ts';
 import { checkEditEligibility } from './edit-eligibility.ts';
+import { replaceEditedFile, sha256Hex } from './edited-file.ts';
 
 test.each([
   ['color', ['#A0b1c2'], ['#FFF', 'rgb(0, 0, 0)'], 'Invalid color value'],
@@ -60,4 +61,14 @@ test('only an HTML file whose real path is in the workspace can be edited', asyn
     expect(await check(name)).toEqual({ editable: false, reason });
   }
   expect(await checkEditEligibility('https://example.com/a.html', root)).toMatchObject({ reason: 'not-local-html' });
+});
+
+test('a file whose name is as long as the system allows is saved', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'editable-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const filePath = join(root, `${'a'.repeat(250)}.html`);
+  writeFileSync(filePath, 'old');
+  const session = { filePath, sourceHash: sha256Hex(Buffer.from('old')), hadUserText: false };
+  await replaceEditedFile(session, Buffer.from('new'));
+  expect(readFileSync(filePath, 'utf8')).toBe('new');
 });

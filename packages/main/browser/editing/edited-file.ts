@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync } from 'node:fs';
 import { open, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { EDIT_FAILURES } from '@velmor/shared/page-editing';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
@@ -27,7 +27,7 @@ export function checkUnchanged({ sourceHash }: EditSession, content: Buffer): vo
 /** Replaces the file whole or not at all, and only while it is what the session knows. */
 export async function replaceEditedFile(session: EditSession, content: Buffer): Promise<void> {
   const { filePath } = session;
-  const temporary = join(dirname(filePath), `.${basename(filePath)}.${randomUUID()}.tmp`);
+  const temporary = join(dirname(filePath), `.${randomUUID()}.tmp`);
   try {
     const { mode } = await stat(filePath);
     const file = await open(temporary, 'wx', mode);

@@ -21,6 +21,7 @@ test.for([
   ['two\nlines', '文件名包含无效字符'],
   ['end.', '文件名包含无效字符'],
   ['COM1.txt', '文件名包含无效字符'],
+  ['画'.repeat(83), '文件名过长'],
   ['taken', '已存在同名文件'],
 ] as const)('the name %j is refused', async ([name, message]) => {
   const { session, host } = await boardBeside('/work/taken.vboard');

@@ -10,6 +10,8 @@ import type { BoardSession } from './board-session.ts';
 // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what it looks for.
 const INVALID_NAME = /[\u0000-\u001f<>:"/\\|?*]|[. ]$|^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\..*)?$/i;
 
+const MAX_NAME_BYTES = 255;
+
 export function boardFileNameOf(path: string): string {
   return path.split(/[\\/]/).at(-1) || 'board.vboard';
 }
@@ -29,6 +31,8 @@ export async function renameBoard(session: BoardSession, typed: string): Promise
   const filePath = session.path;
   const newName = `${stem}.vboard`;
   if (newName.toLocaleLowerCase() === boardFileNameOf(filePath).toLocaleLowerCase()) return filePath;
+  if (new TextEncoder().encode(newName).length > MAX_NAME_BYTES)
+    throw new Error(i18n.t('halden.board.fileNameTooLong'));
 
   if (!(await session.saveAll())) return null;
   const target = filePath.replace(/[^\\/]*$/, '') + newName;

@@ -1,4 +1,5 @@
 import type { BoardDocument, CanvasElement, CanvasFile } from '@velmor/shared/board-document';
+import { filesToStore } from '@velmor/shared/board-pictures';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 
 /** The content of the canvas, current or wanted. */
@@ -88,7 +89,7 @@ export function buildPendingBoard(base: BoardDocument, { elements, appState, fil
     ...base.canvas.document,
     elements: elements.map((element) => ({ ...element, ...(orphans.has(element.id) && { isDeleted: true }) })),
     appState: stripTransientAppState(appState),
-    files: { ...files },
+    files: { ...filesToStore({ elements, files }) },
   };
   return {
     ...base,

@@ -192,6 +192,21 @@ test('a stroke drawn while the copy is written is not thrown away, and leaving k
   expect(toasts()).toEqual(['本地修改已保存在恢复副本：/work/copy.vboard']);
 });
 
+test('edits that could be written nowhere when the board closed are stored once there is room', async () => {
+  const { session, disk, handlers, working, draw } = await openTestBoard();
+  const full = () => refusal('INTERNAL_ERROR', 'no space left');
+  Object.assign(handlers, { 'board:write': full, 'board:writeRecoverySnapshot': full });
+  draw('a');
+  void session.close();
+  await pass(0);
+  expect(toasts()).toEqual(['保存失败: no space left']);
+  await pass(60_000);
+  expect(toasts()).toEqual([]);
+  Object.assign(handlers, working);
+  await pass(5000);
+  expect([idsOf(disk.board), disk.snapshots, vi.getTimerCount()]).toEqual([['a'], [], 0]);
+});
+
 test('a reload during a save writes a copy of the edits that the save does not contain', async () => {
   const { session, disk, handlers, draw } = await openTestBoard();
   handlers['board:write'] = lateAnswer().handler;

@@ -18,6 +18,8 @@ import {
 } from './board-scene.ts';
 
 const POLL_INTERVAL_MS = 1500;
+/** Between attempts to store the edits of a closed board that could be written nowhere. */
+const RETRY_INTERVAL_MS = 5000;
 
 export type BoardEditorStatus = 'loading' | 'saved' | 'dirty' | 'saving' | 'conflict' | 'error';
 
@@ -70,6 +72,8 @@ export class BoardSession {
   private lastSaveFailed = false;
   /** The recovery copy of the unsaved edits. */
   private copyPath: string | undefined;
+  /** Of the content in that copy. */
+  private copiedGeneration = 0;
   private polling = false;
   /** Of the file as the last poll read it. */
   private polledStamp: string | null = null;
@@ -91,6 +95,7 @@ export class BoardSession {
 
   /**
    * Saves one last time. Notices can no longer be shown, so edits that cannot be saved are written to a recovery copy.
+   * On a full disk neither is possible, and the attempts go on until there is room.
    */
   async close(): Promise<void> {
     clearInterval(this.pollTimer);
@@ -98,6 +103,13 @@ export class BoardSession {
     eventHub.off('board:saveNow', this.saveBeforeQuit);
     if (this.elements.some(isUnfinishedPicture)) showHudToast(i18n.t('halden.board.pictureUnfinished'));
     await this.saveOrKeepCopy();
+    if (this.isKept()) return;
+    while (!this.isKept()) {
+      await new Promise((resolve) => setTimeout(resolve, RETRY_INTERVAL_MS));
+      // When it fails, it writes a copy.
+      await this.saveAll();
+    }
+    if (this.copyPath) showHudToast(i18n.t('halden.board.recoveryCreated', { path: this.copyPath }));
   }
 
   /**
@@ -216,8 +228,15 @@ export class BoardSession {
   }
 
   private async writeCopy(board: BoardDocument): Promise<string> {
+    const generation = this.editGeneration;
     this.copyPath = await boardClient.writeRecoverySnapshot(this.path, board, this.copyPath);
+    this.copiedGeneration = generation;
     return this.copyPath;
+  }
+
+  /** Whether every edit is in the board or in the recovery copy. */
+  private isKept(): boolean {
+    return !this.unsaved || this.copiedGeneration === this.editGeneration;
   }
 
   /** The user may draw on for long before the board can be saved again, and the program may end without notice. */
@@ -263,6 +282,8 @@ export class BoardSession {
       this.scheduleSave();
     } else if (code === 'REVISION_CONFLICT' || this.pendingExternalBoard) {
       this.showConflict(i18n.t('halden.board.conflict'));
+    } else if (code === 'IMAGE_TOO_LARGE') {
+      this.view.setState({ status: 'error', message: i18n.t('halden.board.full'), inConflict: false });
     } else {
       const isMissing = code === 'BOARD_NOT_FOUND';
       const message = isMissing

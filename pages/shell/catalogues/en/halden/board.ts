@@ -9,6 +9,7 @@ export const board: Translated<typeof zh> = {
   damagedElements:
     'This board has damaged elements that cannot be shown. The next save removes them. To keep them, copy the file first.',
   pictureUnfinished: 'The board was closed before a picture was ready. Add the picture again.',
+  full: 'The board is full (100 MB at most). Delete some of its pictures first.',
   libraryFull: 'The storage is full. Changes to the library are not saved',
   libraryHint: 'Select a shape on the canvas to add it here, for use on all boards.',
   invalid: 'This is not a valid Velmor board',
@@ -28,6 +29,7 @@ export const board: Translated<typeof zh> = {
   rename: 'Rename board file',
   fileNameRequired: 'File name is required',
   fileNameInvalid: 'File name contains invalid characters',
+  fileNameTooLong: 'The file name is too long. Choose a shorter one',
   fileNameExists: 'A file with this name already exists',
   preserveAndReload: 'Keep copy and load latest',
   recoveryCreated: 'Local edits were saved to recovery copy: {{path}}',
