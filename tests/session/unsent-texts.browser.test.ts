@@ -320,6 +320,8 @@ it('writes a text that is typed over a request into a field, where Enter gives n
   await view.editor.click({ trial: true });
   await page.keyboard.press('Enter');
   await view.main.getByRole('region', { name: '消息队列 (1)' }).waitFor();
+  // The request then has the keys again.
+  await question.and(focused).waitFor();
 
   await question.getByTitle('收起').click();
   await page.keyboard.type('Not yet');

@@ -58,7 +58,7 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   ref?: Ref<ComposerHandle>;
   /** Resolves to false when the prompt was not sent; the composer then keeps it. */
   onSend(parts: EditorPart[], workspaceId?: string): unknown;
-  /** Called when the text of a sent prompt has left the field. */
+  /** Called when the text of a sent or queued prompt has left the field. */
   onSent?(): void;
   /** Stops the run. Given only while there is one: Escape in the editor calls it. */
   onAbort?(): void;
@@ -212,7 +212,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     }
     clearSent();
     setMcp(null);
-    if (!busy) props.onSent?.();
+    props.onSent?.();
   }
 
   /** The button is disabled afterwards and would lose the focus, when the user wants to write what to do instead. */
