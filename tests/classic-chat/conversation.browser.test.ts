@@ -116,15 +116,15 @@ it('stays in the conversation that the user has opened while another one was cre
   model.reply('Answer one', 'Answer two', 'Next answer');
   await chat.ask('One');
   await chat.says('Answer one');
-  const slowly = async (path: string, act: () => Promise<void>) => {
-    await cloud.control('POST', 'fault', { path, method: 'POST', delayMs: 3000 });
+  const slowly = async (path: string, delayMs: number, act: () => Promise<void>) => {
+    await cloud.control('POST', 'fault', { path, method: 'POST', delayMs });
     await act();
     await chat.conversation('One').click();
     await chat.says('Answer one');
   };
 
   await page.getByRole('button', { name: '新对话' }).first().click();
-  await slowly('/api/v1/conversation/question', async () => {
+  await slowly('/api/v1/conversation/question', 3000, async () => {
     await chat.field.fill('Two');
     await chat.field.press('Enter');
   });
@@ -136,9 +136,10 @@ it('stays in the conversation that the user has opened while another one was cre
   await chat.conversation('Two').click();
   await chat.says('Next answer');
 
-  await slowly('/api/v1/conversation/delete', async () => {
+  await slowly('/api/v1/conversation/delete', 13_000, async () => {
     await chat.beginDeleting('Two');
-    await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
+    // The question can be closed after ten seconds.
+    await page.getByRole('dialog').getByRole('button', { name: '关闭' }).click();
   });
   await chat.conversation('Two').waitFor({ state: 'detached' });
   await chat.says('Answer one');
