@@ -316,6 +316,11 @@ it('writes a text that is typed over a request into a field, where Enter gives n
   await view.start('Clean up');
   await question.and(focused).waitFor();
   await page.keyboard.type('Wait');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+x');
+  await question.focus();
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => composer.content()).toBe('Wait');
   // The user sees what they write.
   await view.editor.click({ trial: true });
   await page.keyboard.press('Enter');

@@ -43,7 +43,7 @@ export function RequestDock(props: RequestDockProps) {
   const moveFocus = useEffectEvent(() => {
     const focused = document.activeElement;
     if (!dock.current) return;
-    if (focused !== document.body && (!dock.current.contains(focused) || textIn(focused)?.trim())) return;
+    if (focused !== document.body && (!dock.current.contains(focused) || isWrittenIn(focused))) return;
     const card = dock.current.querySelector<HTMLElement>(
       `[data-request-card="${permission ? 'permission' : 'question'}"]`,
     );
@@ -86,6 +86,12 @@ export function RequestDock(props: RequestDockProps) {
       />
     </div>
   );
+}
+
+/** Whether the user has begun a text there. The composer may contain a picture instead. */
+function isWrittenIn(field: Element | null): boolean {
+  const text = textIn(field);
+  return text !== null && (text.trim() !== '' || field?.closest('[data-draft]') !== null);
 }
 
 /** What is written in the composer or in the field for an answer. Null for any other element. */

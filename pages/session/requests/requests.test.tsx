@@ -234,8 +234,9 @@ describe('a question', () => {
 
 test.each([
   ['leaves the focus to a user who begins to write as it appears', 'next', 'editor'],
+  ['leaves the focus to a user who has added only a picture', '<img>', 'editor'],
   ['takes the focus from an empty composer once the user has had time to notice it', '', 'request'],
-])('a request %s', async (_name, text, focused) => {
+])('a request %s', async (_name, draft, focused) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const replies = { replyPermission: vi.fn(), replyQuestion: vi.fn(), rejectQuestion: vi.fn() };
@@ -254,7 +255,8 @@ test.each([
   const options = [{ label: 'Delete it' }, { label: 'Keep it' }];
   rerender(dock({ id: 'q', sessionID: 's', questions: [{ question: 'Which?', options, custom: false }] }));
   expect(document.activeElement).toBe(editor);
-  editor.textContent = text;
+  editor.innerHTML = draft;
+  editor.toggleAttribute('data-draft', draft !== '');
   await act(() => vi.advanceTimersByTime(2000));
   expect(document.activeElement).toBe(focused === 'editor' ? editor : screen.getByRole('region'));
 });

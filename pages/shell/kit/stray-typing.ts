@@ -35,15 +35,17 @@ export function useStrayTyping(hasDraft: boolean, focusField: () => unknown): vo
     const { activeElement } = document;
     // A blank also presses buttons and scrolls, but after a click it continues a draft.
     const continuesDraft = hasDraft && !movesByKeyboard.current && !activeElement?.closest(REQUEST);
-    const entersText = key === ' ' ? continuesDraft : [...key].length === 1;
-    if (!entersText || altKey || ctrlKey || metaKey || isComposing({ nativeEvent: event }) || isPageCovered()) return;
+    const hasCommand = ctrlKey || metaKey;
+    const pastes = hasCommand && key.toLowerCase() === 'v';
+    const entersText = pastes || (!hasCommand && (key === ' ' ? continuesDraft : [...key].length === 1));
+    if (!entersText || altKey || isComposing({ nativeEvent: event }) || isPageCovered()) return;
     if (writesInWebPage || !activeElement || activeElement.closest(OWN_KEYS)) return;
     focusField();
     // The field may be hidden or disabled, or leave the text to another one.
     if (document.activeElement === activeElement) return;
     event.stopPropagation();
     // The letter itself goes to whatever has the focus after this event, but never from one frame to another.
-    if (activeElement instanceof HTMLIFrameElement) {
+    if (activeElement instanceof HTMLIFrameElement && !pastes) {
       event.preventDefault();
       document.execCommand('insertText', false, key);
     }
