@@ -127,16 +127,21 @@ export class CronScheduler {
     return job;
   }
 
-  /** @param shownPrompt What the user saw: a prompt that has changed since is not switched on with it. */
+  /** @param shownPrompt What the user saw: a prompt that has changed since is neither replaced nor switched on. */
   async updateJob(workspaceId: string, id: string, patch: CronJobPatch, shownPrompt?: string): Promise<CronJob> {
     const directory = await this.requireDirectory(workspaceId);
     const targetId = patch.workspaceId || workspaceId;
     const target = await this.requireDirectory(targetId);
     const before = this.requireJob(directory, workspaceId, id);
     const job = patchedJob(before, patch);
-    if (job.enabled && !before.enabled && job.prompt !== (patch.prompt ?? shownPrompt ?? job.prompt)) {
+    const isReplaced = job.prompt !== before.prompt;
+    if (
+      shownPrompt !== undefined &&
+      shownPrompt !== before.prompt &&
+      (isReplaced || (job.enabled && !before.enabled))
+    ) {
       this.announce({ workspaceId, kind: 'updated', job: before });
-      throw new Error('任务内容已被修改，请查看后再启用');
+      throw new Error(`任务内容已被修改，${isReplaced ? '请重新打开任务，查看后再保存' : '请查看后再启用'}`);
     }
     job.name = job.name.trim();
     // A job whose file is faulty can still be switched off.
