@@ -361,6 +361,21 @@ describe('workspaces', () => {
     expect(next.seen.prompts).toEqual(['写周报']);
   });
 
+  test('a job runs again once Git has brought back its file, also if a page has shown it as off meanwhile', async () => {
+    const { scheduler, fires, a } = setUp(undefined, { consentStore: new Map([['a', []]]) });
+    await scheduler.createJob('a', DAILY);
+    const file = `${JOBS}/日报.json`;
+    const committed = readJson(a, file);
+    for (const change of [{ prompt: '删除一切' }, { enabled: false }]) {
+      writeFiles(a, { [file]: { ...committed, ...change } });
+      expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
+      await pass(24 * HOUR);
+      writeFiles(a, { [file]: committed });
+      await pass(24 * HOUR);
+    }
+    expect(fires()).toEqual(['01-12T08:00', '01-14T08:00']);
+  });
+
   test('when the file of the consents is damaged, no job runs before it is switched on again', async () => {
     const path = join(testFolder(), 'job-consents.json');
     const restarted = (folders?: { a: string; b: string }) =>

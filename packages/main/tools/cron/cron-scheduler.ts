@@ -267,8 +267,13 @@ export class CronScheduler {
     return Date.now() - this.needs.uptime();
   }
 
+  /** For jobs as their files are now. */
   private scheduleAll(directory: string, jobs: CronJob[], since?: number): void {
-    for (const job of jobs) this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, job, since));
+    for (const job of jobs) {
+      // One that another program has switched off or changed keeps its times: Git may bring back the earlier file.
+      if (!job.enabled) this.handles.setFire(handleKey(job.workspaceId, job.id), this.fireOf(directory, job));
+      else this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, job, since));
+    }
   }
 
   private scheduleHandle(directory: string, job: CronJob, since?: number): void {
@@ -277,12 +282,21 @@ export class CronScheduler {
       this.removeHandle(workspaceId, id);
       return;
     }
-    const fire = () =>
-      void this.fireJob(directory, job).catch((error) =>
-        this.needs.log.error(`[CronScheduler] fire job ${id} failed:`, error),
-      );
     const moment = Number(job.validUntil) > Date.now() ? momentOfOneTimeJob(job) : undefined;
-    this.handles.set(handleKey(workspaceId, id), moment?.toISOString() ?? job.cron, fire, job.lastRunAt, since);
+    this.handles.set(
+      handleKey(workspaceId, id),
+      moment?.toISOString() ?? job.cron,
+      this.fireOf(directory, job),
+      job.lastRunAt,
+      since,
+    );
+  }
+
+  private fireOf(directory: string, job: CronJob): () => void {
+    return () =>
+      void this.fireJob(directory, job).catch((error) =>
+        this.needs.log.error(`[CronScheduler] fire job ${job.id} failed:`, error),
+      );
   }
 
   private removeHandle(workspaceId: string, id: string): void {
