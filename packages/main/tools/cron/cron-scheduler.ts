@@ -34,6 +34,8 @@ export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' |
   /** Whether a sign-out has stopped the agent server, which starts again with the next sign-in. */
   isSignedOut(): boolean;
   consentStore: ConsentStore;
+  /** Tells the user why a job was not started. No run and no session does. */
+  notifySkip(job: CronJob, text: string): void;
   pause(ms: number): Promise<unknown>;
   /** How long the program has run, in milliseconds. */
   uptime(): number;
@@ -304,7 +306,7 @@ export class CronScheduler {
   }
 
   private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
-    const { log, notifyFailure, pause } = this.needs;
+    const { log, notifySkip, pause } = this.needs;
     const isMissing = isAway(directory);
     const findJob = () => (isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id));
     const hasDamagedFile = () => !isMissing && this.jobs.isUnreadable(directory, scheduled.slug);
@@ -316,24 +318,32 @@ export class CronScheduler {
     }
     const job = this.consents.viewOf(scheduled.workspaceId)(stored ?? scheduled);
     const now = Date.now();
+    if (!isMissing) this.correctPages(job, stored !== undefined);
     // A deleted or damaged file may come back, so the job keeps its place in the timetable.
     if (!stored && hasDamagedFile()) {
       log.warn(`[CronScheduler] skip job ${job.id}, its file is damaged`);
-      notifyFailure(job, `任务文件已损坏，请修复或删除：${job.slug}.json`);
+      notifySkip(job, `任务文件已损坏，请修复或删除：${job.slug}.json`);
     } else if (!stored && !isMissing) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
     else if (!job.enabled) {
       log.info(`[CronScheduler] skip disabled job ${job.id}`);
       // The user does not know yet that it is off.
-      if (stored?.enabled && scheduled.enabled) notifyFailure(job, '任务已被其他程序修改，请在计划页查看后重新启用');
+      if (stored?.enabled && scheduled.enabled) notifySkip(job, '任务已被其他程序修改，请在计划页查看后重新启用');
     } else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
     else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
     else if (isMissing) {
       // The folder's own history cannot tell the user.
       log.warn(`[CronScheduler] skip job ${job.id}, its folder is away: ${directory}`);
-      notifyFailure(job, `项目文件夹不存在：${directory}`);
+      notifySkip(job, `项目文件夹不存在：${directory}`);
     } else return this.runner.startRun(directory, job);
     return '';
+  }
+
+  /** They may still show a job as on that another program has deleted or stopped. */
+  private correctPages(job: CronJob, exists: boolean): void {
+    const { workspaceId, id } = job;
+    if (!exists) this.announce({ workspaceId, kind: 'deleted', id });
+    else if (!job.enabled) this.announce({ workspaceId, kind: 'toggled', job });
   }
 
   private disableExpired(directory: string, job: CronJob): void {
