@@ -104,7 +104,8 @@ it('removes a worktree only when nothing in it would be lost, and keeps its bran
   store.update(id, { worktreePath: path, branchName: branch });
   execFileSync('git', ['-C', project, 'config', 'status.showUntrackedFiles', 'no']);
   writeFileSync(join(path, 'work.txt'), '');
-  expect(await clean()).toMatchObject({ code: 400, msg: 'Worktree 有未提交修改，请先处理后再清理' });
+  const msg = `Worktree 有未提交修改，请先处理后再清理：work.txt（位于 ${path}）`;
+  expect(await clean()).toMatchObject({ code: 400, msg });
   expect(await ask('digitalEmployee:deleteWorkItem', { id, workspaceId: 'ws' })).toMatchObject({ code: 400 });
   rmSync(join(path, 'work.txt'));
   expect(await clean()).toMatchObject({ code: 0, data: { removed: true, path, item: { worktreePath: null } } });

@@ -7,7 +7,7 @@ import { pathInside } from '../../core/base/path-inside.ts';
 import { presentedFiles } from '../delivery/delivery-record.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
-import { findBoardsOfUser, hasUncommittedWork } from '../project/uncommitted-work.ts';
+import { findBoardsOfUser, findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
@@ -30,8 +30,9 @@ export async function removeWorkItemWorktree(
   if (!isCompleteWorktree(path)) throw new Error(undeletable);
   // Before a clean-up, the user has agreed that the delivered files are deleted.
   const delivered = await findDelivered(path, detail);
-  if (await hasUncommittedWork(path, delivered)) {
-    throw new Error('Worktree 有未提交修改，请先处理后再清理');
+  const uncommitted = await findUncommittedWork(path, delivered);
+  if (uncommitted.length > 0) {
+    throw new Error(`Worktree 有未提交修改，请先处理后再清理：${listOfFiles(uncommitted)}（位于 ${path}）`);
   }
   await requireCommitsOnBranches(path);
   // Git removes a checkout that is never clean only by force.

@@ -13,6 +13,7 @@ const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
 const MODIFIED = ' M';
 const NEW = '??';
 const BOARD_ENDING = '.vboard';
+const MAX_NAMED_FILES = 10;
 
 interface Change {
   /** The two letters of git's short status. */
@@ -31,8 +32,8 @@ export async function recordFirstChanges(worktree: string): Promise<void> {
 }
 
 /** Whether a worktree has uncommitted changes that somebody has made there. */
-export async function hasUncommittedWork(worktree: string, delivered?: readonly string[]): Promise<boolean> {
-  return (await findUncommittedWork(worktree, delivered)).length > 0;
+export async function hasUncommittedWork(worktree: string): Promise<boolean> {
+  return (await findUncommittedWork(worktree)).length > 0;
 }
 
 /**
@@ -57,6 +58,12 @@ export async function findUncommittedWork(worktree: string, delivered: readonly 
     else if (change.state !== NEW || !(await isBoardOfUser(worktree, change.path))) work.push(change.path);
   }
   return modified.length > 0 ? [...work, ...(await findChanged(worktree, modified))] : work;
+}
+
+/** For a message. The employee and the user need no more names to find out what was left. */
+export function listOfFiles(files: readonly string[]): string {
+  const named = files.slice(0, MAX_NAMED_FILES).join('、');
+  return files.length > MAX_NAMED_FILES ? `${named} 等 ${files.length} 个文件` : named;
 }
 
 /** The boards of a worktree that the user has created there, and that no commit has. */
