@@ -12,6 +12,7 @@ import { runGit } from './run-git.ts';
 const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
 const MODIFIED = ' M';
 const NEW = '??';
+const IGNORED = '!!';
 const BOARD_ENDING = '.vboard';
 const MAX_NAMED_FILES = 10;
 
@@ -72,6 +73,13 @@ export async function findBoardsOfUser(worktree: string): Promise<string[]> {
   const boards: string[] = [];
   for (const path of list.split('\0')) if (await isBoardOfUser(worktree, path)) boards.push(path);
   return boards;
+}
+
+/** What git ignores in a worktree, such as installed dependencies. A folder with nothing else is named as a whole. */
+export async function findIgnored(worktree: string): Promise<string[]> {
+  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=normal', '--ignored'];
+  const entries = (await runGit(worktree, ['status', ...options], LIMITS)).split('\0');
+  return entries.flatMap((entry) => (entry.startsWith(IGNORED) ? entry.slice(3) : []));
 }
 
 async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {
