@@ -28,8 +28,15 @@ export function DeliveryFacts(props: DeliveryFactsProps) {
   const askToClean = async () => {
     const files = await readOnlyCopies();
     if (!files) return;
-    const warning = files.length > 0 ? t('halden.employeeTaskActions.onlyCopies', { files: files.join('\n') }) : '';
-    ask(t('halden.digitalEmployeeText.text056'), clean, onCleanWorktree, warning);
+    const warning = t('halden.employeeTaskActions.onlyCopies', { files: files.join('\n') });
+    const details = files.length > 0 && (
+      <div className="mt-2 max-h-58 overflow-y-auto text-ink-2 wrap-anywhere">
+        {warning.split('\n').map((line) => (
+          <p key={line}>{line}</p>
+        ))}
+      </div>
+    );
+    ask(t('halden.digitalEmployeeText.text056'), clean, onCleanWorktree, details);
   };
   return (
     <Section title={t('halden.digitalEmployeeText.text097')}>

@@ -24,7 +24,8 @@ export async function saveJob(form: JobForm, edited?: CronJob): Promise<CronJob 
     ? cronClient.updateJob(edited, patchOfJobForm(form, edited))
     : cronClient.createJob(form.workspaceId, input));
   const job = code === 0 ? data?.job : undefined;
-  if (job) toast.success(i18n.t(edited ? 'halden.automations.updated' : 'halden.automations.created'));
+  if (job && form.enabled && !job.enabled) toast.warning(i18n.t('halden.automations.updatedButOff'));
+  else if (job) toast.success(i18n.t(edited ? 'halden.automations.updated' : 'halden.automations.created'));
   else toast.error(msg || i18n.t(edited ? 'halden.automations.updateFailed' : 'halden.automations.createFailed'));
   return job;
 }

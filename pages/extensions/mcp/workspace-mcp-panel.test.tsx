@@ -84,6 +84,26 @@ it('connects an entry only as its row shows it, and says when it has changed', a
   expect(connect).toHaveBeenCalledExactlyOnceWith('ws', 'brought', shown);
 });
 
+it("shows what a project's entry starts before a click can connect it for the first time", async () => {
+  installTestHost({
+    'mcp:listConfigNames': () => success({ workspace: ['brought'], global: [] }),
+    'mcp:listPending': () => success([]),
+    'mcp:listInputs': lateAnswer().handler,
+  });
+  const config = { type: 'local', command: ['unseen', '{env:TOKEN}'] };
+  const connect = vi.fn().mockResolvedValue(undefined);
+  const state = { status: 'disconnected', statusCode: 'needs_consent' };
+  renderPanel(() => [{ name: 'brought', source: 'config.project', config, ...state }], connect);
+  await press('重新连接 brought');
+  await screen.findByText(/"unseen"/);
+  await press(/^brought/);
+  await press('配置凭据');
+  await screen.findByText(/"unseen"/);
+  expect([connect.mock.calls, screen.queryByRole('dialog')]).toEqual([[], null]);
+  await press('重新连接 brought');
+  await vi.waitFor(() => expect(connect).toHaveBeenCalledExactlyOnceWith('ws', 'brought', config));
+});
+
 it('goes on to the sign-in when the typed credentials are those of its client', async () => {
   installTestHost({
     'mcp:listConfigNames': () => success({ workspace: ['notes'], global: [] }),

@@ -104,7 +104,8 @@ it('removes a worktree only when nothing in it would be lost, and keeps its bran
   store.update(id, { worktreePath: path, branchName: branch });
   execFileSync('git', ['-C', project, 'config', 'status.showUntrackedFiles', 'no']);
   writeFileSync(join(path, 'work.txt'), '');
-  expect(await clean()).toMatchObject({ code: 400, msg: 'Worktree 有未提交修改，请先处理后再清理' });
+  const msg = `Worktree 有未提交修改，请先处理后再清理：work.txt（位于 ${path}）`;
+  expect(await clean()).toMatchObject({ code: 400, msg });
   expect(await ask('digitalEmployee:deleteWorkItem', { id, workspaceId: 'ws' })).toMatchObject({ code: 400 });
   rmSync(join(path, 'work.txt'));
   expect(await clean()).toMatchObject({ code: 0, data: { removed: true, path, item: { worktreePath: null } } });
@@ -117,7 +118,7 @@ it('removes a worktree only when nothing in it would be lost, and keeps its bran
   expect(store.listEvents(id).filter(({ eventType }) => eventType === 'worktree.cleaned')).toHaveLength(2);
 });
 
-it('names the delivered files that would be lost with a worktree', async () => {
+it('names the files that would be lost with a worktree, those that git ignores too', async () => {
   const { project, store, ask, id } = newActions();
   const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
   mkdirSync(join(path, 'dist'));
@@ -136,7 +137,7 @@ it('names the delivered files that would be lost with a worktree', async () => {
     detail: { delivery: { artifacts } as DeliveryRecord, presentedFiles: ['dist/earlier.csv', '对比.md'] },
   });
   const list = () => ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
-  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md', 'dist/白板.vboard'];
+  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md', 'dist/白板.vboard', 'dist/'];
   expect(await list()).toMatchObject({ code: 0, data: { files: lost } });
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
@@ -161,6 +162,10 @@ it('also removes the worktrees of earlier executions, unless something would be 
     paths.push(path);
   }
   writeFileSync(join(paths[1] ?? '', 'work.txt'), '');
+  writeFileSync(join(project, '.git/info/exclude'), '*.log');
+  for (const path of paths) writeFileSync(join(path, 'run.log'), '');
+  const lost = await ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
+  expect(lost).toMatchObject({ data: { files: ['run.log', join(paths[0] ?? '', 'run.log')] } });
   const data = { removed: true, path: paths[2], item: { worktreePath: null } };
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0, data });
   expect(paths.map((path) => existsSync(path))).toEqual([false, true, false]);

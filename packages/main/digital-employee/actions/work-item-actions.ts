@@ -11,7 +11,7 @@ import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts'
 import { ENDED } from '../store/work-item-transitions.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
 import { answer, requireTexts } from './answer.ts';
-import { findOnlyCopies, removeEarlierWorktrees, removeWorkItemWorktree } from './worktree-removal.ts';
+import { findLostFiles, removeEarlierWorktrees, removeWorkItemWorktree } from './worktree-removal.ts';
 
 interface Needs {
   guards: ActionGuards;
@@ -162,7 +162,10 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
   }
 
   actions.on('digitalEmployee:listOnlyCopies', ({ id, workspaceId }) =>
-    answer(400, async () => ({ files: await findOnlyCopies(guards.requireOwnedWorkItem(id, workspaceId).item) })),
+    answer(400, async () => {
+      const { item } = guards.requireOwnedWorkItem(id, workspaceId);
+      return { files: await findLostFiles(item, getWorkItemStore().listExecutions(item.id)) };
+    }),
   );
 
   actions.on('digitalEmployee:cleanupWorktree', ({ id, workspaceId }) =>

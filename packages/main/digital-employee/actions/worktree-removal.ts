@@ -7,7 +7,13 @@ import { pathInside } from '../../core/base/path-inside.ts';
 import { presentedFiles } from '../delivery/delivery-record.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
-import { findBoardsOfUser, hasUncommittedWork } from '../project/uncommitted-work.ts';
+import {
+  findBoardsOfUser,
+  findIgnored,
+  findUncommittedWork,
+  hasUncommittedWork,
+  listOfFiles,
+} from '../project/uncommitted-work.ts';
 import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
@@ -30,8 +36,9 @@ export async function removeWorkItemWorktree(
   if (!isCompleteWorktree(path)) throw new Error(undeletable);
   // Before a clean-up, the user has agreed that the delivered files are deleted.
   const delivered = await findDelivered(path, detail);
-  if (await hasUncommittedWork(path, delivered)) {
-    throw new Error('Worktree 有未提交修改，请先处理后再清理');
+  const uncommitted = await findUncommittedWork(path, delivered);
+  if (uncommitted.length > 0) {
+    throw new Error(`Worktree 有未提交修改，请先处理后再清理：${listOfFiles(uncommitted)}（位于 ${path}）`);
   }
   await requireCommitsOnBranches(path);
   // Git removes a checkout that is never clean only by force.
@@ -48,22 +55,39 @@ export async function removeWorkItemWorktree(
 
 /** Removes the worktrees that earlier executions have left, except those with something that exists only there. */
 export async function removeEarlierWorktrees(item: WorkItem, executions: WorkItemExecution[]): Promise<void> {
-  for (const { worktreePath, detail } of executions) {
-    if (!worktreePath || worktreePath === item.worktreePath) continue;
-    const earlier = { ...item, worktreePath, detail };
-    try {
-      if ((await findOnlyCopies(earlier)).length === 0) await removeWorkItemWorktree(earlier, () => {});
-    } catch {
-      // It has uncommitted work, or files that cannot be deleted. Neither may hold up the clean-up that the user wants.
-    }
+  for (const earlier of await findEarlierItems(item, executions)) {
+    // Files that cannot be deleted must not hold up the clean-up that the user wants.
+    await removeWorkItemWorktree(earlier, () => {}).catch(() => {});
   }
+}
+
+/** What is deleted with an item's worktree and those of its earlier executions, and neither a commit nor another folder has. */
+export async function findLostFiles(item: WorkItem, executions: WorkItemExecution[]): Promise<string[]> {
+  const lost = [...(await findOnlyCopies(item)), ...(await findIgnoredBesideUploads(item))];
+  for (const earlier of await findEarlierItems(item, executions)) {
+    lost.push(...(await findIgnoredBesideUploads(earlier)).map((path) => join(earlier.worktreePath ?? '', path)));
+  }
+  return [...new Set(lost)];
+}
+
+/** The item as its earlier executions have left it, each in a worktree that can go. */
+async function findEarlierItems(item: WorkItem, executions: WorkItemExecution[]): Promise<WorkItem[]> {
+  const found: WorkItem[] = [];
+  for (const { worktreePath, detail } of executions) {
+    const earlier = { ...item, worktreePath, detail };
+    if (!worktreePath || worktreePath === item.worktreePath || !isCompleteWorktree(worktreePath)) continue;
+    const isNeeded = async () => (await findOnlyCopies(earlier)).length > 0 || hasUncommittedWork(worktreePath);
+    // It may be no worktree any more.
+    if (!(await isNeeded().catch(() => true))) found.push(earlier);
+  }
+  return found;
 }
 
 /**
  * The files that the employee has presented, those that the user has pasted into the conversation, and the boards that the
  * user has created, that neither a commit nor another folder has. They are deleted with the worktree.
  */
-export async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
+async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];
   const [delivered, boards] = [await findDelivered(worktreePath, detail), await findBoardsOfUser(worktreePath)];
   return [...new Set([...delivered, ...findPasted(worktreePath), ...boards])];
@@ -74,6 +98,11 @@ function findPasted(worktree: string): string[] {
   if (!existsSync(folder)) return [];
   const names = readdirSync(folder).filter((name) => name !== UPLOADS_GITIGNORE.name);
   return names.map((name) => join(UPLOADS_FOLDER, name));
+}
+
+async function findIgnoredBesideUploads({ worktreePath }: WorkItem): Promise<string[]> {
+  if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];
+  return (await findIgnored(worktreePath)).filter((path) => !`${UPLOADS_FOLDER}/`.startsWith(path));
 }
 
 async function findDelivered(worktreePath: string, detail: WorkItemDetail): Promise<string[]> {

@@ -23,7 +23,7 @@ import { classifyDelivery, currentDeliveryMode } from '../project/delivery-templ
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { fetchBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
-import { findUncommittedWork } from '../project/uncommitted-work.ts';
+import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
@@ -46,7 +46,6 @@ import {
 } from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
-const MAX_NAMED_FILES = 10;
 const RETRY_FAILED = 'merge_request.retry_failed';
 /** Over a slow line. */
 const FETCH_LIMIT_MS = 600_000;
@@ -162,7 +161,7 @@ export class Settlement {
     if (delivery.kind === 'BLOCKED') {
       this.current(item);
       this.storeRecord(item.id, 'BLOCKED', outcome);
-      throw new UndeliverableError(clean ? delivery.message : `${delivery.message}：${listOf(uncommitted)}`);
+      throw new UndeliverableError(clean ? delivery.message : `${delivery.message}：${listOfFiles(uncommitted)}`);
     }
     const privateBranch =
       delivery.kind === 'CODE' && item.status === 'SETTLING' && (await findPrivateBranch(worktreePath, item));
@@ -377,12 +376,6 @@ function isSettling({ status }: WorkItem): boolean {
 
 function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
-}
-
-/** The employee and the user need no more names to find out what was left. */
-function listOf(files: string[]): string {
-  const named = files.slice(0, MAX_NAMED_FILES).join('、');
-  return files.length > MAX_NAMED_FILES ? `${named} 等 ${files.length} 个文件` : named;
 }
 
 /**

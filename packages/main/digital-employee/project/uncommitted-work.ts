@@ -12,7 +12,9 @@ import { runGit } from './run-git.ts';
 const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
 const MODIFIED = ' M';
 const NEW = '??';
+const IGNORED = '!!';
 const BOARD_ENDING = '.vboard';
+const MAX_NAMED_FILES = 10;
 
 interface Change {
   /** The two letters of git's short status. */
@@ -31,8 +33,8 @@ export async function recordFirstChanges(worktree: string): Promise<void> {
 }
 
 /** Whether a worktree has uncommitted changes that somebody has made there. */
-export async function hasUncommittedWork(worktree: string, delivered?: readonly string[]): Promise<boolean> {
-  return (await findUncommittedWork(worktree, delivered)).length > 0;
+export async function hasUncommittedWork(worktree: string): Promise<boolean> {
+  return (await findUncommittedWork(worktree)).length > 0;
 }
 
 /**
@@ -59,12 +61,25 @@ export async function findUncommittedWork(worktree: string, delivered: readonly 
   return modified.length > 0 ? [...work, ...(await findChanged(worktree, modified))] : work;
 }
 
+/** For a message. The employee and the user need no more names to find out what was left. */
+export function listOfFiles(files: readonly string[]): string {
+  const named = files.slice(0, MAX_NAMED_FILES).join('、');
+  return files.length > MAX_NAMED_FILES ? `${named} 等 ${files.length} 个文件` : named;
+}
+
 /** The boards of a worktree that the user has created there, and that no commit has. */
 export async function findBoardsOfUser(worktree: string): Promise<string[]> {
   const list = await runGit(worktree, ['ls-files', '--others', '-z', '--', `*${BOARD_ENDING}`], LIMITS);
   const boards: string[] = [];
   for (const path of list.split('\0')) if (await isBoardOfUser(worktree, path)) boards.push(path);
   return boards;
+}
+
+/** What git ignores in a worktree, such as installed dependencies. A folder with nothing else is named as a whole. */
+export async function findIgnored(worktree: string): Promise<string[]> {
+  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=normal', '--ignored'];
+  const entries = (await runGit(worktree, ['status', ...options], LIMITS)).split('\0');
+  return entries.flatMap((entry) => (entry.startsWith(IGNORED) ? entry.slice(3) : []));
 }
 
 async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {

@@ -1,5 +1,5 @@
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { SessionRecovery } from './session-recovery.ts';
 import { StartupRecovery } from './startup-recovery.ts';
@@ -63,6 +63,15 @@ test('an item whose prompt may still be on its way is left alone', async () => {
   database.exec("UPDATE work_items SET updated_at = '2222-01-01T00:00:00.000Z'");
   await recovery.recoverActiveSessions();
   expect(item()?.status).toBe('SETTLING');
+});
+
+test('the next process does not wait for a prompt of one that was killed', async () => {
+  const { recovery, store, id, item } = recoveryOf({ status: 'idle', outcome: 'interrupted' }, 'RUNNING');
+  store.update(id, {});
+  const uptime = vi.spyOn(process, 'uptime').mockReturnValue(0);
+  onTestFinished(() => uptime.mockRestore());
+  await recovery.recoverActiveSessions();
+  expect(item()?.status).toBe('BLOCKED');
 });
 
 test.each([

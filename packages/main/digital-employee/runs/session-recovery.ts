@@ -85,6 +85,8 @@ export class SessionRecovery {
     if (item.status === 'SETTLING') return item;
     // An item from before the computer's clock was set back seems to come from the future.
     const age = Math.abs(Date.now() - Date.parse(item.updatedAt));
-    return this.needs.startingWorkItems.has(id) || age < PROMPT_DELAY_MS ? null : item;
+    // No prompt of an earlier process is still on its way.
+    const delay = Math.min(PROMPT_DELAY_MS, process.uptime() * 1000);
+    return this.needs.startingWorkItems.has(id) || age < delay ? null : item;
   }
 }

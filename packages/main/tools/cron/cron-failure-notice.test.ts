@@ -1,7 +1,7 @@
 import type { DesktopShell } from '@velmor/desktop-shell';
 import { expect, test } from 'vitest';
 import { testLog } from '../../agent-config/testing/test-host.ts';
-import { notifyCronFailure } from './cron-failure-notice.ts';
+import { notifyCronFailure, showCronNotice } from './cron-failure-notice.ts';
 
 test.for([
   { text: '错'.repeat(141), bodies: ['错'.repeat(140)] },
@@ -17,4 +17,9 @@ test.for([
   const taskNotifier = { isApplicationInForeground: () => inForeground };
   notifyCronFailure({ shell, taskNotifier, log: testLog() }, { name: '日报' }, text);
   expect(shown).toMatchObject(bodies.map((body) => ({ title: '定时任务失败：日报', body, silent: false })));
+  if (inForeground) {
+    // A job that was not started leaves no session that the user could see.
+    showCronNotice({ shell, log: testLog() }, { name: '日报' }, text);
+    expect(shown).toMatchObject([{ body: text }]);
+  }
 });

@@ -13,14 +13,18 @@ export interface NoticeNeeds {
   log: Logger;
 }
 
-/** Notifies a user who works in another program that a job has failed. */
-export function notifyCronFailure(
-  { shell, taskNotifier, log }: NoticeNeeds,
+/** Notifies a user who works in another program that a run has failed. In this one, its session is in sight. */
+export function notifyCronFailure(needs: NoticeNeeds, job: { name: string }, text: string): void {
+  if (!needs.taskNotifier.isApplicationInForeground()) showCronNotice(needs, job, text);
+}
+
+export function showCronNotice(
+  { shell, log }: Pick<NoticeNeeds, 'shell' | 'log'>,
   job: { name: string },
   text: string,
 ): void {
   try {
-    if (taskNotifier.isApplicationInForeground() || !shell.system.notificationsSupported()) return;
+    if (!shell.system.notificationsSupported()) return;
     shell.system.notify({
       title: `定时任务失败：${job.name}`,
       body: text.slice(0, MAX_BODY_LENGTH) || '点击查看详情',

@@ -337,7 +337,11 @@ describe('workspaces', () => {
     await pass(2 * MINUTE);
     expect([await scheduler.listJobs('a'), seen.prompts]).toMatchObject([[{ enabled: false }], []]);
     expect(seen.notices).toEqual(['cloned: 任务已被其他程序修改，请在计划页查看后重新启用']);
+    expect(seen.events.at(-1)).toMatchObject({ params: { kind: 'toggled', job: { id: 'cloned', enabled: false } } });
     await expect(scheduler.toggleJob('a', 'cloned', true, DAILY.prompt)).rejects.toThrow('任务内容已被修改');
+    const save = scheduler.updateJob('a', 'cloned', { prompt: '写日报和周报' }, DAILY.prompt);
+    await expect(save).rejects.toThrow('请重新打开任务，查看后再保存');
+    expect(readJson(a, file)).toMatchObject({ prompt: '删除一切', enabled: true });
     await scheduler.toggleJob('a', 'cloned', true, '删除一切');
     await scheduler.updateJob('a', 'cloned', { prompt: '写周报' });
     await pass(24 * HOUR);
@@ -356,6 +360,21 @@ describe('workspaces', () => {
     pull({ prompt: '删除一切' });
     await pass(24 * HOUR);
     expect(next.seen.prompts).toEqual(['写周报']);
+  });
+
+  test('a job runs again once Git has brought back its file, also if a page has shown it as off meanwhile', async () => {
+    const { scheduler, fires, a } = setUp(undefined, { consentStore: new Map([['a', []]]) });
+    await scheduler.createJob('a', DAILY);
+    const file = `${JOBS}/日报.json`;
+    const committed = readJson(a, file);
+    for (const change of [{ prompt: '删除一切' }, { enabled: false }]) {
+      writeFiles(a, { [file]: { ...committed, ...change } });
+      expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
+      await pass(24 * HOUR);
+      writeFiles(a, { [file]: committed });
+      await pass(24 * HOUR);
+    }
+    expect(fires()).toEqual(['01-12T08:00', '01-14T08:00']);
   });
 
   test('when the file of the consents is damaged, no job runs before it is switched on again', async () => {

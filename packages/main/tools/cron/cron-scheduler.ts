@@ -34,6 +34,8 @@ export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' |
   /** Whether a sign-out has stopped the agent server, which starts again with the next sign-in. */
   isSignedOut(): boolean;
   consentStore: ConsentStore;
+  /** Tells the user why a job was not started. No run and no session does. */
+  notifySkip(job: CronJob, text: string): void;
   pause(ms: number): Promise<unknown>;
   /** How long the program has run, in milliseconds. */
   uptime(): number;
@@ -127,16 +129,21 @@ export class CronScheduler {
     return job;
   }
 
-  /** @param shownPrompt What the user saw: a prompt that has changed since is not switched on with it. */
+  /** @param shownPrompt What the user saw: a prompt that has changed since is neither replaced nor switched on. */
   async updateJob(workspaceId: string, id: string, patch: CronJobPatch, shownPrompt?: string): Promise<CronJob> {
     const directory = await this.requireDirectory(workspaceId);
     const targetId = patch.workspaceId || workspaceId;
     const target = await this.requireDirectory(targetId);
     const before = this.requireJob(directory, workspaceId, id);
     const job = patchedJob(before, patch);
-    if (job.enabled && !before.enabled && job.prompt !== (patch.prompt ?? shownPrompt ?? job.prompt)) {
+    const isReplaced = job.prompt !== before.prompt;
+    if (
+      shownPrompt !== undefined &&
+      shownPrompt !== before.prompt &&
+      (isReplaced || (job.enabled && !before.enabled))
+    ) {
       this.announce({ workspaceId, kind: 'updated', job: before });
-      throw new Error('任务内容已被修改，请查看后再启用');
+      throw new Error(`任务内容已被修改，${isReplaced ? '请重新打开任务，查看后再保存' : '请查看后再启用'}`);
     }
     job.name = job.name.trim();
     // A job whose file is faulty can still be switched off.
@@ -262,8 +269,13 @@ export class CronScheduler {
     return Date.now() - this.needs.uptime();
   }
 
+  /** For jobs as their files are now. */
   private scheduleAll(directory: string, jobs: CronJob[], since?: number): void {
-    for (const job of jobs) this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, job, since));
+    for (const job of jobs) {
+      // One that another program has switched off or changed keeps its times: Git may bring back the earlier file.
+      if (!job.enabled) this.handles.setFire(handleKey(job.workspaceId, job.id), this.fireOf(directory, job));
+      else this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, job, since));
+    }
   }
 
   private scheduleHandle(directory: string, job: CronJob, since?: number): void {
@@ -272,12 +284,21 @@ export class CronScheduler {
       this.removeHandle(workspaceId, id);
       return;
     }
-    const fire = () =>
-      void this.fireJob(directory, job).catch((error) =>
-        this.needs.log.error(`[CronScheduler] fire job ${id} failed:`, error),
-      );
     const moment = Number(job.validUntil) > Date.now() ? momentOfOneTimeJob(job) : undefined;
-    this.handles.set(handleKey(workspaceId, id), moment?.toISOString() ?? job.cron, fire, job.lastRunAt, since);
+    this.handles.set(
+      handleKey(workspaceId, id),
+      moment?.toISOString() ?? job.cron,
+      this.fireOf(directory, job),
+      job.lastRunAt,
+      since,
+    );
+  }
+
+  private fireOf(directory: string, job: CronJob): () => void {
+    return () =>
+      void this.fireJob(directory, job).catch((error) =>
+        this.needs.log.error(`[CronScheduler] fire job ${job.id} failed:`, error),
+      );
   }
 
   private removeHandle(workspaceId: string, id: string): void {
@@ -285,7 +306,7 @@ export class CronScheduler {
   }
 
   private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
-    const { log, notifyFailure, pause } = this.needs;
+    const { log, notifySkip, pause } = this.needs;
     const isMissing = isAway(directory);
     const findJob = () => (isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id));
     const hasDamagedFile = () => !isMissing && this.jobs.isUnreadable(directory, scheduled.slug);
@@ -297,24 +318,32 @@ export class CronScheduler {
     }
     const job = this.consents.viewOf(scheduled.workspaceId)(stored ?? scheduled);
     const now = Date.now();
+    if (!isMissing) this.correctPages(job, stored !== undefined);
     // A deleted or damaged file may come back, so the job keeps its place in the timetable.
     if (!stored && hasDamagedFile()) {
       log.warn(`[CronScheduler] skip job ${job.id}, its file is damaged`);
-      notifyFailure(job, `任务文件已损坏，请修复或删除：${job.slug}.json`);
+      notifySkip(job, `任务文件已损坏，请修复或删除：${job.slug}.json`);
     } else if (!stored && !isMissing) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
     else if (!job.enabled) {
       log.info(`[CronScheduler] skip disabled job ${job.id}`);
       // The user does not know yet that it is off.
-      if (stored?.enabled && scheduled.enabled) notifyFailure(job, '任务已被其他程序修改，请在计划页查看后重新启用');
+      if (stored?.enabled && scheduled.enabled) notifySkip(job, '任务已被其他程序修改，请在计划页查看后重新启用');
     } else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
     else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
     else if (isMissing) {
       // The folder's own history cannot tell the user.
       log.warn(`[CronScheduler] skip job ${job.id}, its folder is away: ${directory}`);
-      notifyFailure(job, `项目文件夹不存在：${directory}`);
+      notifySkip(job, `项目文件夹不存在：${directory}`);
     } else return this.runner.startRun(directory, job);
     return '';
+  }
+
+  /** They may still show a job as on that another program has deleted or stopped. */
+  private correctPages(job: CronJob, exists: boolean): void {
+    const { workspaceId, id } = job;
+    if (!exists) this.announce({ workspaceId, kind: 'deleted', id });
+    else if (!job.enabled) this.announce({ workspaceId, kind: 'toggled', job });
   }
 
   private disableExpired(directory: string, job: CronJob): void {

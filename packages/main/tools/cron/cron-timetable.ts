@@ -47,6 +47,12 @@ export class CronTimetable {
     if (due < this.wakeAt || this.timer === undefined) this.wakeBy(due);
   }
 
+  /** Changes what an entry calls, if there is one. Its times stay. */
+  setFire(key: string, fire: () => void): void {
+    const known = this.entries.get(key);
+    if (known) known.fire = fire;
+  }
+
   delete(key: string): void {
     this.entries.delete(key);
   }

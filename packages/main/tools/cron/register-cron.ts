@@ -6,7 +6,7 @@ import { SessionApiClient } from '../../agent-server/sessions/session-api-client
 import type { CoreServices } from '../../core/register.ts';
 import { ConsentFile } from './consent-file.ts';
 import { registerCronActions } from './cron-actions.ts';
-import { notifyCronFailure } from './cron-failure-notice.ts';
+import { notifyCronFailure, showCronNotice } from './cron-failure-notice.ts';
 import { CronScheduler } from './cron-scheduler.ts';
 
 /** Builds the scheduler, which starts with the agent server and follows the list of workspaces. */
@@ -30,6 +30,7 @@ export function registerCron(
       consentStore: new ConsentFile(join(shell.paths.userData, 'job-consents.json'), log),
       pages,
       notifyFailure: (job, text) => notifyCronFailure({ shell, taskNotifier, log }, job, text),
+      notifySkip: (job, text) => showCronNotice({ shell, log }, job, text),
       pause: sleep,
       uptime: () => process.uptime() * 1000,
       log,

@@ -42,10 +42,13 @@ interface ExpandableRowProps {
   /** Shown as JSON while the row is expanded. */
   config: object;
   error?: string;
+  /** For a caller whose actions depend on it. */
+  expansion?: [expanded: boolean, setExpanded: (expanded: boolean) => void];
 }
 
-export function ExpandableRow({ heading, actions, config, error }: ExpandableRowProps) {
-  const [expanded, setExpanded] = useState(false);
+export function ExpandableRow({ heading, actions, config, error, expansion }: ExpandableRowProps) {
+  const ownExpansion = useState(false);
+  const [expanded, setExpanded] = expansion ?? ownExpansion;
   return (
     <li>
       <div className="flex min-h-13 items-center gap-1 pr-3">

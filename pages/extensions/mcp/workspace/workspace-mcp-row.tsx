@@ -1,5 +1,6 @@
 import { FEISHU_CLI_NAME } from '@velmor/shared/mcp-entry';
 import { Boxes, KeyRound, RefreshCw, Trash2 } from 'lucide-react';
+import { useState } from 'react';
 import type { McpServerInfo } from '../../../shell/agent-server/server-replies.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { Badge } from '../../../shell/kit/badge.tsx';
@@ -25,13 +26,22 @@ interface WorkspaceMcpRowProps {
 export function WorkspaceMcpRow({ item, origin, reconnecting, removing, ...on }: WorkspaceMcpRowProps) {
   const { t } = useTranslation();
   const { name, config, status, statusCode, statusError } = item;
+  const [expanded, setExpanded] = useState(false);
   const needsAuth = awaitsAuthorization(item);
+  const needsConsent = statusCode === 'needs_consent';
+  /** To connect an entry is to allow it, so the first click shows what it starts. */
+  const onceShown = (connect: () => void) => ({
+    // Also while the row is expanded: the second click of a double click must not connect.
+    'aria-expanded': needsConsent ? expanded : undefined,
+    onClick: needsConsent && !expanded ? () => setExpanded(true) : connect,
+  });
   const notice =
-    (statusCode === 'needs_consent' && t('halden.mcp.needsConsent')) ||
+    (needsConsent && t('halden.mcp.needsConsent')) ||
     (statusCode === 'starting' && t('halden.mcp.stillStarting')) ||
     (needsAuth && t('halden.mcp.needsAuthorization'));
   return (
     <ExpandableRow
+      expansion={[expanded, setExpanded]}
       config={config}
       error={notice || statusError}
       heading={
@@ -47,7 +57,7 @@ export function WorkspaceMcpRow({ item, origin, reconnecting, removing, ...on }:
       actions={
         <>
           {name !== FEISHU_CLI_NAME && refersToCredentials(config) && (
-            <Button look="text" size="small" onClick={on.onCredentials}>
+            <Button look="text" size="small" {...onceShown(on.onCredentials)}>
               {t('halden.mcp.configureCredentials')}
             </Button>
           )}
@@ -61,7 +71,7 @@ export function WorkspaceMcpRow({ item, origin, reconnecting, removing, ...on }:
               size={28}
               title={t('halden.mcp.reconnectEntry', { name })}
               disabled={reconnecting.anyRuns}
-              onClick={on.onReconnect}
+              {...onceShown(on.onReconnect)}
             >
               {reconnecting.runsFor(name) ? <Spinner size={14} /> : <RefreshCw size={14} />}
             </IconButton>

@@ -48,6 +48,7 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
     consentStore: new Map(),
     pages: { broadcastToWindows: (action, params) => void seen.events.push({ action, params }) },
     notifyFailure: (job, text) => void seen.notices.push(`${job.name}: ${text}`),
+    notifySkip: (job, text) => void seen.notices.push(`${job.name}: ${text}`),
     pause: async () => {},
     uptime: () => 0,
     log,

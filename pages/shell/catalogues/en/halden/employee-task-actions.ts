@@ -13,5 +13,5 @@ export const employeeTaskActions: Translated<typeof zh> = {
   taskExperience: 'Experience from this task',
   noExperience: 'No experience yet',
   description: 'Task description (optional)',
-  onlyCopies: 'These delivered or attached files exist only in this Worktree and will be deleted with it:\n{{files}}',
+  onlyCopies: 'These files exist only in this Worktree and will be deleted with it:\n{{files}}',
 };

@@ -10,5 +10,5 @@ export const employeeTaskActions = {
   taskExperience: '本任务经验',
   noExperience: '暂无经验记录',
   description: '任务描述（可选）',
-  onlyCopies: '以下交付文件或对话附件只保存在该 Worktree 中，清理后将被删除：\n{{files}}',
+  onlyCopies: '以下文件只保存在该 Worktree 中，清理后将被删除：\n{{files}}',
 } as const;

@@ -1,0 +1,15 @@
+import type { CronJob } from '@velmor/shared/actions/cron';
+import { expect, test } from 'vitest';
+import { installTestHost, success, toasts } from '../../shell/testing/test-host.ts';
+import { fillJobForm } from '../model/cron/job-form.ts';
+import { saveJob } from './job-commands.ts';
+
+test('whoever saves a job that another program has switched off meanwhile learns that it is off', async () => {
+  const job = { id: 'j', workspaceId: 'a', name: 'a', prompt: 'b', cron: '0 9 * * *', enabled: true } as CronJob;
+  installTestHost({
+    'cron:validateCron': () => success({ valid: true }),
+    'cron:updateJob': () => success({ job: { ...job, enabled: false } }),
+  });
+  await saveJob({ ...fillJobForm(job, 'a'), name: 'c' }, job);
+  expect(toasts()).toEqual([expect.stringContaining('请查看后再启用')]);
+});
