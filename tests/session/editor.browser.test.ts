@@ -97,6 +97,12 @@ describe('the mention editor', () => {
     await composer.paste({ text: ' a\r\nb\r\n', html: '<img src=x onerror=alert(1)><b>a</b>' });
     await keyboard.type('c');
     await shows('读[plan.md] \n谢谢 a\nb\nc');
+    expect(await composer.copy()).toEqual({});
+    await keyboard.press('Shift+ArrowUp');
+    await keyboard.press('Shift+ArrowUp');
+    // In HTML, an editor of a web page would lose the line breaks.
+    expect(await composer.copy()).toEqual({ 'text/plain': '谢 a\nb\nc' });
+    await keyboard.press('ArrowRight');
 
     // A text that another view fills in does not replace the draft.
     await page.evaluate(`dispatchEvent(new CustomEvent('composer:prefill', { detail: 'Again' }))`);

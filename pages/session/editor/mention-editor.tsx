@@ -228,10 +228,13 @@ export function MentionEditor(props: MentionEditorProps) {
     if (fileQuery !== null) updateLists();
   }
 
-  /** The browser would copy only the names of chips. */
+  /**
+   * The browser would copy only the names of chips. It would also add HTML, from which many editors of web pages drop
+   * the line breaks.
+   */
   function copy(event: ClipboardEvent) {
     const text = field && copyWithChips(field.copySelected());
-    if (text === null) return;
+    if (!text) return;
     event.preventDefault();
     event.clipboardData.setData('text/plain', text);
     if (event.type === 'cut' && !disabled) field?.replace(field.selection);
