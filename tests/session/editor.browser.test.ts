@@ -185,6 +185,14 @@ describe('the mention editor', () => {
     await page.keyboard.press('Control+a');
     await page.keyboard.type('draft');
 
+    // A selection copied on a board contains its pictures.
+    const address = `data:image/png;base64,${'A'.repeat(300_000)}`;
+    const drawing = { type: 'excalidraw/clipboard', elements: [{ type: 'image', fileId: 'a' }] };
+    await composer.paste({ text: JSON.stringify({ ...drawing, files: { a: { dataURL: address } } }) });
+    await shows(/^draft\{.*"fileId":"a"\}\]\}\[pasted-.*\.png\] $/);
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type('draft');
+
     await composer.paste({ text: 'x', repeat: 200_000_000 });
     await program.notice('内容过长');
     await composer.paste({ file: { name: 'film.mov', type: 'video/quicktime', size: 200_000_000 } });
