@@ -97,6 +97,12 @@ describe('the mention editor', () => {
     await composer.paste({ text: ' a\r\nb\r\n', html: '<img src=x onerror=alert(1)><b>a</b>' });
     await keyboard.type('c');
     await shows('读[plan.md] \n谢谢 a\nb\nc');
+    expect(await composer.copy()).toEqual({});
+    await keyboard.press('Shift+ArrowUp');
+    await keyboard.press('Shift+ArrowUp');
+    // In HTML, an editor of a web page would lose the line breaks.
+    expect(await composer.copy()).toEqual({ 'text/plain': '谢 a\nb\nc' });
+    await keyboard.press('ArrowRight');
 
     // A text that another view fills in does not replace the draft.
     await page.evaluate(`dispatchEvent(new CustomEvent('composer:prefill', { detail: 'Again' }))`);
@@ -176,6 +182,14 @@ describe('the mention editor', () => {
     await shows('draft[large.bin] ');
     const sizes = copies().flatMap((name) => (before.includes(name) ? [] : statSync(join(uploads, name)).size));
     expect(sizes).toEqual([3_000_000]);
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type('draft');
+
+    // A selection copied on a board contains its pictures.
+    const address = `data:image/png;base64,${'A'.repeat(300_000)}`;
+    const drawing = { type: 'excalidraw/clipboard', elements: [{ type: 'image', fileId: 'a' }] };
+    await composer.paste({ text: JSON.stringify({ ...drawing, files: { a: { dataURL: address } } }) });
+    await shows(/^draft\{.*"fileId":"a"\}\]\}\[pasted-.*\.png\] $/);
     await page.keyboard.press('Control+a');
     await page.keyboard.type('draft');
 

@@ -46,6 +46,10 @@ it('opens a link, a file, an artifact and a new board; another session closes al
   const rows = panel.region.getByRole('listitem');
   await expect.poll(() => rows.allInnerTexts()).toEqual(['新画板.vboard', '其他改动的文件', 'report.md']);
   expect(await panel.pageTitles()).toEqual(['Page one', 'notes.txt', '产物', 'report.md', '新画板.vboard']);
+  await view.editor.click();
+  await panel.button('向左滚动标签页').click();
+  await page.keyboard.type('draft');
+  await expect.poll(() => view.editor.innerText()).toBe('draft');
 
   await panel.button('面板全屏').click();
   await view.editor.waitFor({ state: 'hidden' });

@@ -6,17 +6,16 @@ import { CARET_STOP, replaceNoBreakSpaces, storableContent } from './field-conte
  */
 let copied: { text: string; content: (string | DOMStringMap)[] } | null = null;
 
-/** Gives the text for the clipboard, or null for content without chips, which the browser copies by itself. */
-export function copyWithChips(selected: DocumentFragment): string | null {
+/** Gives the text for the clipboard. */
+export function copyWithChips(selected: DocumentFragment): string {
   const content = storableContent(selected).map((leaf) => {
     if (typeof leaf === 'string') return leaf.replaceAll(CARET_STOP, '');
     // Two chips may now stand for one temporary file, so removing one of them must not delete it.
     const { mentionTemp: _, ...chip } = leaf;
     return chip;
   });
-  if (content.every((leaf) => typeof leaf === 'string')) return null;
   const text = replaceNoBreakSpaces(content.map((leaf) => (typeof leaf === 'string' ? leaf : textOf(leaf))).join(''));
-  copied = { text, content };
+  if (content.some((leaf) => typeof leaf !== 'string')) copied = { text, content };
   return text;
 }
 

@@ -28,6 +28,7 @@ import { CARET_STOP, CHIP_CHARACTER, contentOf, NO_BREAK_SPACE } from './field-c
 import { deleteTemporaryFile, withAttachmentChips } from './file-blocks.ts';
 import type { KeptDrafts } from './kept-drafts.ts';
 import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
+import { separatePictures } from './pasted-drawing.ts';
 import { useCommandSuggestions, useFileSuggestions } from './use-suggestions.ts';
 
 /** Every key lays the whole text out again; far beyond this length the page stops answering. */
@@ -228,10 +229,13 @@ export function MentionEditor(props: MentionEditorProps) {
     if (fileQuery !== null) updateLists();
   }
 
-  /** The browser would copy only the names of chips. */
+  /**
+   * The browser would copy only the names of chips. It would also add HTML, from which many editors of web pages drop
+   * the line breaks.
+   */
   function copy(event: ClipboardEvent) {
     const text = field && copyWithChips(field.copySelected());
-    if (text === null) return;
+    if (!text) return;
     event.preventDefault();
     event.clipboardData.setData('text/plain', text);
     if (event.type === 'cut' && !disabled) field?.replace(field.selection);
@@ -241,13 +245,14 @@ export function MentionEditor(props: MentionEditorProps) {
     event.preventDefault();
     if (!field || disabled) return;
     const { clipboardData } = event;
-    const text = clipboardData.getData('text/plain');
+    const { text, pictures } = separatePictures(clipboardData.getData('text/plain'));
     if (text !== '' && fits(text)) {
       const plain = text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, '');
       field.replace(field.selection, ...contentOf(copiedContent(plain) ?? [plain]));
       updateLists();
     }
-    if (clipboardData.files.length > 0) props.onPasteFiles?.([...clipboardData.files]);
+    const files = [...pictures, ...clipboardData.files];
+    if (files.length > 0) props.onPasteFiles?.(files);
   }
 
   function click({ target }: MouseEvent) {

@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, FileText, Folder, Globe, Package, Presentation, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -7,6 +7,8 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { ALL_FILES_TITLE, ARTIFACTS_TITLE, type SidePanelPage } from '../model/side-panel-page.ts';
 
 const ARROW_STEP = 160;
+/** What the user types after a click on an arrow belongs to the field or the web page they were in. */
+const keepFocus = (event: MouseEvent) => event.preventDefault();
 const ICONS = { files: Folder, artifact: FileText, 'artifact-list': Package, browser: Globe, board: Presentation };
 
 interface PageStripProps {
@@ -66,6 +68,7 @@ export function PageStrip({ pages, shownId, onActivate, onClose }: PageStripProp
           size={24}
           title={t('halden.workPanel.scrollTabsLeft')}
           disabled={!arrows.left}
+          onMouseDown={keepFocus}
           onClick={() => scrollBy(-ARROW_STEP)}
         >
           <ChevronLeft size={14} />
@@ -81,6 +84,7 @@ export function PageStrip({ pages, shownId, onActivate, onClose }: PageStripProp
           size={24}
           title={t('halden.workPanel.scrollTabsRight')}
           disabled={!arrows.right}
+          onMouseDown={keepFocus}
           onClick={() => scrollBy(ARROW_STEP)}
         >
           <ChevronRight size={14} />

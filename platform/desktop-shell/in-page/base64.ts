@@ -10,8 +10,12 @@ export function toBase64(bytes: Uint8Array): string {
 }
 
 export function decodeImage(base64: string): Promise<ImageBitmap> {
+  return createImageBitmap(blobOf(base64));
+}
+
+export function blobOf(base64: string, type?: string): Blob {
   const text = atob(base64);
   const bytes = new Uint8Array(text.length);
   for (let index = 0; index < text.length; index += 1) bytes[index] = text.charCodeAt(index);
-  return createImageBitmap(new Blob([bytes]));
+  return new Blob([bytes], { type });
 }

@@ -6,6 +6,13 @@ import { prepareProfile } from '../chromium/profile.ts';
 import type { EventPayload, ProtocolSession } from '../chromium/protocol-client.ts';
 import { withoutOutsidePrograms } from './outside-programs.ts';
 
+type PausedRequest = EventPayload<'Fetch.requestPaused'>;
+
+/** Windows for an address of another program never load anything. */
+const POPUP_CLOSES_AFTER_MS = 1000;
+/** Long enough for the host to open a tab. */
+const KEEP_FORM_MS = 10_000;
+
 export interface ViewBrowserOptions {
   profileFolder: string;
   userAgent: string;
@@ -24,7 +31,13 @@ export class ViewBrowser {
   private readonly partitions = new Map<string, Promise<string>>();
   /** For each of our pages, whether it may load a document. */
   private readonly gates = new Map<string, (url: string) => boolean>();
+  /** The new windows that pages have asked for. */
   private readonly popups = new Set<string>();
+  /** Those of which it is not known yet whether a form sends its data there. */
+  private readonly openingPopups = new Set<string>();
+  private readonly waitingForPopups: PausedRequest[] = [];
+  /** What forms have sent to new windows, by address. The view that loads the address instead sends the same. */
+  private readonly sentForms = new Map<string, PausedRequest['request']>();
   private pagesBeingOpened = 0;
 
   private constructor(
@@ -87,10 +100,14 @@ export class ViewBrowser {
     session.on('Target.targetCreated', ({ targetInfo: { targetId, type, openerId } }) => {
       if (type !== 'page' || (this.pagesBeingOpened > 0 && !openerId)) return;
       this.popups.add(targetId);
-      session.post('Target.closeTarget', { targetId });
+      this.openingPopups.add(targetId);
+      setTimeout(() => this.closePopup(targetId), POPUP_CLOSES_AFTER_MS).unref();
     });
+    // An empty window has no request.
+    session.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => url && this.closePopup(targetId));
     session.on('Target.targetDestroyed', ({ targetId }) => {
       this.gates.delete(targetId);
+      this.closePopup(targetId);
       this.popups.delete(targetId);
     });
     session.on('Fetch.requestPaused', (paused) => this.pass(paused));
@@ -104,14 +121,49 @@ export class ViewBrowser {
     ]);
   }
 
-  private pass({ requestId, request, frameId, resourceType }: EventPayload<'Fetch.requestPaused'>): void {
+  private pass(paused: PausedRequest): void {
+    const { requestId, request, frameId, resourceType } = paused;
     const mayLoad = resourceType === 'Document' ? this.gates.get(frameId) : undefined;
+    if (mayLoad && this.openingPopups.size > 0) {
+      this.waitingForPopups.push(paused);
+      return;
+    }
+    const isPopup = this.popups.has(frameId);
+    if (isPopup) this.keepForm(request);
     // The receiver of this event loads the popup's address. A link that works only once must not be used before.
-    if (this.popups.has(frameId) || mayLoad?.(request.url) === false) {
+    if (isPopup || mayLoad?.(request.url) === false) {
       this.session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else {
-      this.session.post('Fetch.continueRequest', { requestId });
+      this.session.post('Fetch.continueRequest', { requestId, ...(mayLoad && this.takeForm(request)) });
     }
+    if (isPopup) this.closePopup(frameId);
+  }
+
+  private closePopup(targetId: string): void {
+    if (!this.openingPopups.delete(targetId)) return;
+    this.session.post('Target.closeTarget', { targetId });
+    if (this.openingPopups.size === 0) for (const paused of this.waitingForPopups.splice(0)) this.pass(paused);
+  }
+
+  private keepForm(request: PausedRequest['request']): void {
+    // The browser does not tell the content of files.
+    if (request.method !== 'POST' || request.postDataEntries?.some(({ bytes }) => bytes === undefined)) return;
+    this.sentForms.set(request.url, request);
+    const forget = () => this.sentForms.get(request.url) === request && this.sentForms.delete(request.url);
+    setTimeout(forget, KEEP_FORM_MS).unref();
+  }
+
+  /** The headers say which site the form is from, and hold only the cookies that may be sent from there. */
+  private takeForm({ url, method }: PausedRequest['request']) {
+    const form = method === 'GET' ? this.sentForms.get(url) : undefined;
+    if (!form) return undefined;
+    this.sentForms.delete(url);
+    const data = (form.postDataEntries ?? []).map(({ bytes = '' }) => Buffer.from(bytes, 'base64'));
+    return {
+      method: form.method,
+      headers: Object.entries(form.headers).map(([name, value]) => ({ name, value })),
+      postData: Buffer.concat(data).toString('base64'),
+    };
   }
 
   private contextOf(partition: string): Promise<string> {

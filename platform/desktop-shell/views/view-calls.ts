@@ -13,6 +13,8 @@ export type MouseInput = Protocol.Input.DispatchMouseEventRequest;
 export interface ClipboardContent {
   text: string;
   html: string;
+  /** A PNG as base64, which only pages copy. */
+  picture?: string;
 }
 
 export interface Box {

@@ -8,6 +8,8 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { PDF } from '../testing/pdf-file.ts';
 import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
+/** A picture of one pixel, in Base64. */
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
 const ROW_PX = 40;
 const FRAME = { x: 30, y: 50 };
 /** Each child of the body is one row. Its events are sent to the top document, also from a frame. */
@@ -147,13 +149,16 @@ test('a letter that the keyboard lacks, typed by another program, reaches the fi
 });
 
 test.each(PLACES)('what the user copies in %s reaches the clipboard, in every way that pages copy', async (place) => {
-  const { page, clickRow } = await show(
+  const { page, clickRow, hears } = await show(
     `<button onclick="navigator.clipboard.writeText('plain')"></button>
     <button onclick="navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'item' })])"></button>
     <button onclick="field.select(); document.execCommand('copy')"></button>
     <button oncopy="event.clipboardData.setData('text/plain', 'own'); event.stopPropagation(); return false"
       onclick="getSelection().selectAllChildren(this); document.execCommand('copy')">x</button>
-    <input id="field" value="selected">`,
+    <input id="field" value="selected">
+    <button onpaste="say(event.clipboardData.files[0]?.type)"
+      onclick="const bytes = Uint8Array.from(atob('${PNG}'), (character) => character.charCodeAt());
+        navigator.clipboard.write([new ClipboardItem({ 'image/png': new Blob([bytes], { type: 'image/png' }) })])"></button>`,
     place,
   );
   for (const [row, text] of ['plain', 'item', 'selected', 'own'].entries()) {
@@ -163,6 +168,12 @@ test.each(PLACES)('what the user copies in %s reaches the clipboard, in every wa
   await clickRow(4);
   for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
   await clipboardHolds(page, 'selected');
+  await clickRow(5);
+  await clipboardHolds(page, '');
+  const width = `navigator.clipboard.read().then(async ([item]) => (await createImageBitmap(await item.getType('image/png'))).width)`;
+  expect(await page.evaluate(width)).toBe(1);
+  await page.keyboard.press('Control+v');
+  await hears('image/png');
 });
 
 test('the text that the user selects in a PDF file can be copied', async () => {

@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
@@ -41,7 +42,8 @@ let requested: string[] = [];
 let made: PageView[] = [];
 let isSiteDown = false;
 
-const site = createServer(({ url = '' }, response) => {
+const site = createServer(async (request, response) => {
+  const { url = '', method, headers } = request;
   requested.push(url);
   if (url === '/cut' || isSiteDown) response.destroy();
   else if (url === '/report.pdf') response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(PDF);
@@ -49,6 +51,7 @@ const site = createServer(({ url = '' }, response) => {
   else if (url === '/advertised') response.writeHead(200, HTML).end(ADVERTISED);
   else if (url.startsWith('/advert?')) response.writeHead(200, HTML).end(ADVERT);
   else if (url.startsWith('/chapter?')) response.writeHead(200, HTML).end(chapter(Number(url.slice(9))));
+  else if (url === '/order') response.end([method, headers.origin, headers.cookie, await text(request)].join(' '));
   else if (url in MOVING) response.writeHead(200, HTML).end(MOVING[url as keyof typeof MOVING]);
   else if (url === '/linked') response.writeHead(200, HTML).end('<a href="/next" style="position: fixed; inset: 0">');
   else response.writeHead(200, HTML).end(url === '/framed' ? '<iframe src="/cut"></iframe>' : FORM);
@@ -344,6 +347,22 @@ test('a request for a new window is reported once if it follows an act in the pa
   await eventually(() => urls.length === 4);
   expect(urls).toEqual(['/scripted', '/popup', '/popup', '/for-program']);
   expect(requested.filter((url) => [...urls, '/unasked'].includes(url))).toEqual([]);
+});
+
+test('what a form sends to a new window is sent once by the view that loads the address instead', async () => {
+  const { page, view } = await embedView();
+  await view.runScript(`document.cookie = 'who=me; SameSite=Strict'; document.body.innerHTML =
+    '<form action="/order" method="post" target="_blank"><input name="tea" value="茶"><button style="position: fixed; inset: 0">'`);
+  for (const receiver of [await openView(), view]) {
+    const asked = nextEvent(view, 'new-window');
+    await page.mouse.click(20, 20);
+    const { url } = await asked;
+    const answers = [`POST ${origin} who=me tea=%E8%8C%B6`, 'GET  who=me '];
+    for (const answer of answers) {
+      await receiver.loadUrl(url);
+      expect(await receiver.runScript('document.body.textContent')).toBe(answer);
+    }
+  }
 });
 
 test('a download is refused and reported', async () => {

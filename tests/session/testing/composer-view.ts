@@ -48,6 +48,15 @@ export class ComposerView {
     await this.debug.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, code: key, windowsVirtualKeyCode: 229 });
   }
 
+  /** What the editor itself puts on the clipboard for the selected text, by type. Sends an event, like `paste`. */
+  async copy(): Promise<Record<string, string>> {
+    return this.page.evaluate(`(() => {
+      const clipboardData = new DataTransfer();
+      document.activeElement.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }));
+      return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]));
+    })()`);
+  }
+
   /** Sends an event instead of using the system's clipboard, which parallel tests would share. */
   async paste(clipboard: Clipboard): Promise<void> {
     await this.page.evaluate(`(({ text, repeat = 1, html, file }) => {

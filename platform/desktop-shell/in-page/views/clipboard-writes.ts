@@ -1,5 +1,6 @@
 /* Runs among the scripts of a view's foreign documents. */
-import { CLIPBOARD_EVENT } from '../../views/view-calls.ts';
+import { CLIPBOARD_EVENT, type ClipboardContent } from '../../views/view-calls.ts';
+import { toBase64 } from '../base64.ts';
 
 /** The browser's own element for a PDF file. It answers messages as events, and only among the document's scripts. */
 type PdfElement = HTMLEmbedElement & { postMessage(message: { type: string; messageId: string }): void };
@@ -14,12 +15,19 @@ export function announceClipboardWrites(): void {
   const { write, writeText } = prototype;
   prototype.writeText = async function (text) {
     await writeText.call(this, text);
-    announce(String(text));
+    announce({ text: String(text), html: '' });
   };
   prototype.write = async function (items) {
     await write.call(this, items);
-    const item = items.find(({ types }) => types.includes('text/plain'));
-    if (item) announce(await (await item.getType('text/plain')).text());
+    // The browser accepts only one.
+    const [item] = items;
+    const read = async (type: string) => (item?.types.includes(type) ? item.getType(type) : new Blob());
+    const picture = await (await read('image/png')).arrayBuffer();
+    announce({
+      text: await (await read('text/plain')).text(),
+      html: await (await read('text/html')).text(),
+      picture: toBase64(new Uint8Array(picture)),
+    });
   };
 }
 
@@ -33,12 +41,12 @@ function copyFromPdf({ isTrusted }: Event): void {
     // The viewer does not know this answer.
     event.stopImmediatePropagation();
     pdf.removeEventListener('message', hear, true);
-    announce(event.data.selectedText);
+    announce({ text: event.data.selectedText, html: '' });
   };
   pdf.addEventListener('message', hear, true);
   pdf.postMessage({ type: 'getSelectedText', messageId });
 }
 
-function announce(text: string): void {
-  dispatchEvent(new CustomEvent(CLIPBOARD_EVENT, { detail: text }));
+function announce(detail: ClipboardContent): void {
+  dispatchEvent(new CustomEvent(CLIPBOARD_EVENT, { detail }));
 }

@@ -137,7 +137,8 @@ function reportSuggestions(): void {
 
 /** The views' browser has a separate clipboard, which is not the user's. */
 function reportCopies(): void {
-  const copied = (text: string, html = '') => (text || html) && report({ copied: { text, html } });
+  const copied = (text: string, html = '', picture = '') =>
+    (text || html || picture) && report({ copied: { text, html, picture } });
   for (const type of ['copy', 'cut'] as const) {
     afterPage(type, ({ isTrusted, defaultPrevented, clipboardData }) => {
       if (!isTrusted) return;
@@ -145,7 +146,12 @@ function reportCopies(): void {
       else copied(clipboardData?.getData('text/plain') ?? '', clipboardData?.getData('text/html'));
     });
   }
-  addEventListener(CLIPBOARD_EVENT, (event) => event instanceof CustomEvent && copied(String(event.detail)), true);
+  const announced = (event: Event) => {
+    // Any script of the page can send this event.
+    const { text = '', html = '', picture = '' } = Object(event instanceof CustomEvent && event.detail);
+    copied(String(text), String(html), String(picture));
+  };
+  addEventListener(CLIPBOARD_EVENT, announced, true);
 }
 
 function selectedHtml(): string {

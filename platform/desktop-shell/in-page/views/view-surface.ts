@@ -1,5 +1,5 @@
 import type { ClipboardContent, KeyInput, ViewEffect, ViewInput } from '../../views/view-calls.ts';
-import { decodeImage } from '../base64.ts';
+import { blobOf, decodeImage } from '../base64.ts';
 import { draw, styleSheet } from '../draw.ts';
 import type { HostLink } from '../host-link.ts';
 import look from '../look.css?raw';
@@ -211,9 +211,11 @@ export class ViewSurface {
   }
 }
 
-function writeClipboard({ text, html }: ClipboardContent): Promise<void> {
-  if (!html) return navigator.clipboard.writeText(text);
-  return navigator.clipboard.write([new ClipboardItem({ 'text/plain': text, 'text/html': html })]);
+function writeClipboard({ text, html, picture }: ClipboardContent): Promise<void> {
+  if (!html && !picture) return navigator.clipboard.writeText(text);
+  const item = { 'text/plain': text, 'text/html': html || `<img src="data:image/png;base64,${picture}">` };
+  const image = picture && { 'image/png': blobOf(picture, 'image/png') };
+  return navigator.clipboard.write([new ClipboardItem({ ...item, ...image })]);
 }
 
 function textOf(key: string): string | undefined {

@@ -1,0 +1,26 @@
+import { isRecord } from '@velmor/shared/is-record';
+
+/** A selection that is copied on a board is JSON, which begins like this. */
+const COPIED_DRAWING = '{"type":"excalidraw/clipboard"';
+const BASE64_ADDRESS = /^data:([^;,]+);base64,/;
+
+/** Takes the pictures out of a copied drawing. Their data would make the text too long, and no model could read it. */
+export function separatePictures(text: string): { text: string; pictures: File[] } {
+  const unchanged = { text, pictures: [] };
+  if (!text.startsWith(COPIED_DRAWING)) return unchanged;
+  try {
+    const { files, ...drawing } = JSON.parse(text);
+    if (!isRecord(files)) return unchanged;
+    return { text: JSON.stringify(drawing), pictures: Object.values(files).map(pictureOf) };
+  } catch {
+    // Not the canvas's own text
+    return unchanged;
+  }
+}
+
+function pictureOf(file: unknown): File {
+  const address = isRecord(file) ? String(file.dataURL) : '';
+  const [start = '', type] = BASE64_ADDRESS.exec(address) ?? [];
+  const bytes = Uint8Array.from(atob(address.slice(start.length)), (character) => character.charCodeAt(0));
+  return new File([bytes], '', { type });
+}
