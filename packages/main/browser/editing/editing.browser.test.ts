@@ -375,6 +375,18 @@ test.each([
   expect(saved()).toBe(documentOf('<h1>中😀</h1><p>中文</p>', after));
 });
 
+test.each([
+  ['GBK text in a page that declares UTF-8', 'utf-8', GBK],
+  ['one Windows-1252 character in a page in UTF-8', 'utf-8', '\xE4\xB8\xAD \xA9 2026'],
+  ['UTF-8 text in a page that declares GBK', 'gbk', '\xE4\xB8\xAD'],
+])('a page is not edited when a save would destroy some of its text: %s', async (_, charset, text) => {
+  const content = documentOf(`<h1>Old</h1><p>${text}</p>`, `<meta charset="${charset}">`);
+  const { ask } = await editing(Buffer.from(content, 'latin1'));
+  const picking = ask('PickElement');
+  expect((await ask('AutoSaveHtml')).msg).toBe('Edit session has expired');
+  expect((await picking).msg).toContain('a save would destroy it');
+});
+
 test('an ASCII page that declares no encoding gets a declaration with its first other character', async () => {
   const { ask, pick, type, saved } = await editing('<!-- Licence -->\n<p>plain</p>');
   await pick('p');

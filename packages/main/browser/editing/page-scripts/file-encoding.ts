@@ -6,8 +6,14 @@ export interface FileContent {
   encoding: 'utf8' | 'latin1';
 }
 
-export function decodeFile(base64: string, encoding: string): string {
-  return new TextDecoder(encoding).decode(Uint8Array.from(atob(base64), (character) => character.charCodeAt(0)));
+/** Null when some bytes do not belong to the encoding. As text they would be lost. */
+export function decodeFile(base64: string, encoding: string): string | null {
+  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(bytes);
+  } catch {
+    return null;
+  }
 }
 
 /** The non-breaking space, which browsers read in GBK pages, but do not write. */
