@@ -387,6 +387,20 @@ test.each([
   expect((await picking).msg).toContain('a save would destroy it');
 });
 
+test.each(['utf-16le', 'utf-16be'])('a page in %s keeps its encoding', async (encoding) => {
+  const bytes = (title: string) => {
+    const text = Buffer.from(`\uFEFF${documentOf(`<h1>${title}</h1><p>中文 😀</p>`, '')}`, 'utf16le');
+    return encoding === 'utf-16le' ? text : text.swap16();
+  };
+  const { file, ask, pick, type } = await editing(bytes('Old'));
+  for (const title of ['New', '新 é']) {
+    await pick('h1');
+    await type(title);
+    await ask('SaveHtml');
+    expect(readFileSync(file, 'latin1')).toBe(bytes(title).toString('latin1'));
+  }
+});
+
 test('an ASCII page that declares no encoding gets a declaration with its first other character', async () => {
   const { ask, pick, type, saved } = await editing('<!-- Licence -->\n<p>plain</p>');
   await pick('p');

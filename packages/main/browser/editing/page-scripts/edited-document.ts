@@ -9,6 +9,7 @@ import {
   encodeFile,
   type FileContent,
   isDeclared,
+  isUtf16,
   UTF8_DECLARATION,
 } from './file-encoding.ts';
 import { textsWithChange } from './text-change.ts';
@@ -46,7 +47,7 @@ export function readFile(base64: string, hash: string): boolean {
 export function fileContent(): FileContent | null {
   const file = page.__velmorBrowserEditFile;
   if (!file) return null;
-  const hadEncoding = !isAscii(file.text) || isDeclared(file.content);
+  const hadEncoding = isUtf16(file.encoding) || !isAscii(file.text) || isDeclared(file.content);
   if (!takeChanges(file)) return null;
   if (file.encoding !== 'UTF-8') {
     const content = (hadEncoding || isAscii(file.text)) && encodeFile(file.text, file.encoding);
