@@ -29,7 +29,7 @@ export interface EditRequest {
   url: string;
   workspacePath: string;
   webContents: EditedPage;
-  tab: Pick<BrowserTabRecord, 'hasUserText'>;
+  tab: Pick<BrowserTabRecord, 'hasUserText' | 'isEdited'>;
 }
 
 interface OpenSession extends EditSession, Pick<EditRequest, 'workspacePath' | 'webContents' | 'tab'> {}
@@ -49,6 +49,8 @@ export class EditModeController {
   }
 
   endSession(key: string): void {
+    const session = this.sessions.get(key);
+    if (session) session.tab.isEdited = false;
     this.sessions.delete(key);
   }
 
@@ -75,6 +77,7 @@ export class EditModeController {
         const { workspacePath, tab } = request;
         const session = await openSession(eligibility.filePath, request);
         this.sessions.set(request.key, { ...session, workspacePath, webContents, tab });
+        tab.isEdited = true;
         webContents.on('destroyed', () => this.endSession(request.key));
       }
       const session = this.sessions.get(request.key);

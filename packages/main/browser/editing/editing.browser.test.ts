@@ -9,6 +9,8 @@ import { eventually, TestShell } from '../../../../platform/desktop-shell/testin
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { browserRuntimeId } from '../tabs/runtime-id.ts';
+import { MAX_TABS } from '../tabs/tab-limit.ts';
+import { testBrowser } from '../testing/test-browser.ts';
 import { registerEditActions } from './edit-actions.ts';
 import { EditModeController } from './edit-mode-controller.ts';
 
@@ -34,7 +36,7 @@ async function editing(content: string | Buffer) {
   await view.loadUrl(pathToFileURL(file).href);
   await view.debugger.attach('1.3');
   const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
-  const typedText = { hasUserText: false };
+  const typedText = { hasUserText: false, isEdited: false };
   const manager = {
     typedTextOf: () => typedText,
     getTabSummary: (id: string) => (id === 'tab' ? tab : null),
@@ -277,6 +279,25 @@ test('what is typed would be lost with the tab until it is saved, and the text o
   await form.type('new');
   await form.ask('AutoSaveHtml');
   expect([form.saved(), form.typedText.hasUserText]).toEqual([documentOf('<p>new</p>'), true]);
+});
+
+test('an agent that needs a tab does not close the page that the user is editing, also when all is saved', async () => {
+  const { manager, typedText, ask, pick, type } = await editing(documentOf('<p>old</p>'));
+  const { manager: tabs } = testBrowser();
+  const edited = (await tabs.createTab())?.tabId ?? '';
+  manager.typedTextOf = () => tabs.typedTextOf(edited) ?? typedText;
+  await pick('p');
+  await type('new');
+  await ask('AutoSaveHtml');
+  expect(tabs.hasUserText()).toBe(false);
+  const openAgentTab = () => tabs.createTab({ isAiTab: true, activate: false });
+  while (tabs.tabCount() < MAX_TABS) await openAgentTab();
+  expect(await openAgentTab()).toBeNull();
+  expect(() => tabs.assertUserTextKnown(edited)).toThrow('The user has typed');
+
+  await ask('CancelPicker', { exit: true });
+  expect(await openAgentTab()).not.toBeNull();
+  expect(tabs.getTabSummary(edited)).toBeNull();
 });
 
 test('a session begins on the newest version of the file, and its own saves cause no reload', async () => {
