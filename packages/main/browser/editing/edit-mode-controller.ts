@@ -20,6 +20,8 @@ const LAST_SAVE_LIMIT_MS = 5000;
 const BYTE_ORDER_MARK = '\uFEFF';
 
 export const PAGE_NOT_READY = 'Browser page is not ready';
+const UNREADABLE_BYTES =
+  'Some text of the HTML file is not in the encoding of the page, and a save would destroy it. Convert the file to UTF-8 before editing.';
 
 export interface EditRequest {
   /** The runtime and the tab. */
@@ -27,7 +29,7 @@ export interface EditRequest {
   url: string;
   workspacePath: string;
   webContents: EditedPage;
-  tab: Pick<BrowserTabRecord, 'hasUserText'>;
+  tab: Pick<BrowserTabRecord, 'hasUserText' | 'isEdited'>;
 }
 
 interface OpenSession extends EditSession, Pick<EditRequest, 'workspacePath' | 'webContents' | 'tab'> {}
@@ -47,6 +49,8 @@ export class EditModeController {
   }
 
   endSession(key: string): void {
+    const session = this.sessions.get(key);
+    if (session) session.tab.isEdited = false;
     this.sessions.delete(key);
   }
 
@@ -73,6 +77,7 @@ export class EditModeController {
         const { workspacePath, tab } = request;
         const session = await openSession(eligibility.filePath, request);
         this.sessions.set(request.key, { ...session, workspacePath, webContents, tab });
+        tab.isEdited = true;
         webContents.on('destroyed', () => this.endSession(request.key));
       }
       const session = this.sessions.get(request.key);
@@ -197,7 +202,10 @@ async function openSession(filePath: string, { webContents: page, tab }: EditReq
   const { loadedAt, savedHash } = fieldsOf(await callDocument(page, 'describeDocument'));
   const isCurrent = savedHash === sourceHash || Math.max(mtimeMs, ctimeMs) < Number(loadedAt);
   if (!isCurrent) await reload(page);
-  return { filePath, sourceHash, hadUserText: tab.hasUserText };
+  const session = { filePath, sourceHash, hadUserText: tab.hasUserText };
+  // A file that can't be edited gets no session, which leaves the reason on the screen.
+  await giveFile(session, page);
+  return session;
 }
 
 /** Lets the page read the file, unless it has done so in this document. */
@@ -206,7 +214,9 @@ async function giveFile(session: EditSession, page: EditedPage): Promise<void> {
   if (readHash === session.sourceHash) return;
   const source = await readFile(session.filePath);
   checkUnchanged(session, source);
-  await callDocument(page, 'readFile', source.toString('base64'), session.sourceHash);
+  if ((await callDocument(page, 'readFile', source.toString('base64'), session.sourceHash)) === false) {
+    throw new Error(UNREADABLE_BYTES);
+  }
 }
 
 function reload(page: EditedPage): Promise<void> {

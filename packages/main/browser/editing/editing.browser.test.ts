@@ -9,6 +9,8 @@ import { eventually, TestShell } from '../../../../platform/desktop-shell/testin
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { browserRuntimeId } from '../tabs/runtime-id.ts';
+import { MAX_TABS } from '../tabs/tab-limit.ts';
+import { testBrowser } from '../testing/test-browser.ts';
 import { registerEditActions } from './edit-actions.ts';
 import { EditModeController } from './edit-mode-controller.ts';
 
@@ -34,7 +36,7 @@ async function editing(content: string | Buffer) {
   await view.loadUrl(pathToFileURL(file).href);
   await view.debugger.attach('1.3');
   const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
-  const typedText = { hasUserText: false };
+  const typedText = { hasUserText: false, isEdited: false };
   const manager = {
     typedTextOf: () => typedText,
     getTabSummary: (id: string) => (id === 'tab' ? tab : null),
@@ -279,6 +281,25 @@ test('what is typed would be lost with the tab until it is saved, and the text o
   expect([form.saved(), form.typedText.hasUserText]).toEqual([documentOf('<p>new</p>'), true]);
 });
 
+test('an agent that needs a tab does not close the page that the user is editing, also when all is saved', async () => {
+  const { manager, typedText, ask, pick, type } = await editing(documentOf('<p>old</p>'));
+  const { manager: tabs } = testBrowser();
+  const edited = (await tabs.createTab())?.tabId ?? '';
+  manager.typedTextOf = () => tabs.typedTextOf(edited) ?? typedText;
+  await pick('p');
+  await type('new');
+  await ask('AutoSaveHtml');
+  expect(tabs.hasUserText()).toBe(false);
+  const openAgentTab = () => tabs.createTab({ isAiTab: true, activate: false });
+  while (tabs.tabCount() < MAX_TABS) await openAgentTab();
+  expect(await openAgentTab()).toBeNull();
+  expect(() => tabs.assertUserTextKnown(edited)).toThrow('The user has typed');
+
+  await ask('CancelPicker', { exit: true });
+  expect(await openAgentTab()).not.toBeNull();
+  expect(tabs.getTabSummary(edited)).toBeNull();
+});
+
 test('a session begins on the newest version of the file, and its own saves cause no reload', async () => {
   const { view, file, ask, pick, type, saved } = await editing(documentOf('<p>old</p>'));
   writeFileSync(file, documentOf('<p>new</p><h1>by the agent</h1>'));
@@ -373,6 +394,32 @@ test.each([
   await type('😀');
   await ask('SaveHtml');
   expect(saved()).toBe(documentOf('<h1>中😀</h1><p>中文</p>', after));
+});
+
+test.each([
+  ['GBK text in a page that declares UTF-8', 'utf-8', GBK],
+  ['one Windows-1252 character in a page in UTF-8', 'utf-8', '\xE4\xB8\xAD \xA9 2026'],
+  ['UTF-8 text in a page that declares GBK', 'gbk', '\xE4\xB8\xAD'],
+])('a page is not edited when a save would destroy some of its text: %s', async (_, charset, text) => {
+  const content = documentOf(`<h1>Old</h1><p>${text}</p>`, `<meta charset="${charset}">`);
+  const { ask } = await editing(Buffer.from(content, 'latin1'));
+  const picking = ask('PickElement');
+  expect((await ask('AutoSaveHtml')).msg).toBe('Edit session has expired');
+  expect((await picking).msg).toContain('a save would destroy it');
+});
+
+test.each(['utf-16le', 'utf-16be'])('a page in %s keeps its encoding', async (encoding) => {
+  const bytes = (title: string) => {
+    const text = Buffer.from(`\uFEFF${documentOf(`<h1>${title}</h1><p>中文 😀</p>`, '')}`, 'utf16le');
+    return encoding === 'utf-16le' ? text : text.swap16();
+  };
+  const { file, ask, pick, type } = await editing(bytes('Old'));
+  for (const title of ['New', '新 é']) {
+    await pick('h1');
+    await type(title);
+    await ask('SaveHtml');
+    expect(readFileSync(file, 'latin1')).toBe(bytes(title).toString('latin1'));
+  }
 });
 
 test('an ASCII page that declares no encoding gets a declaration with its first other character', async () => {

@@ -1,6 +1,9 @@
+import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { BrowserPageSession } from '../driving/page-session.ts';
+import { testBrowser } from '../testing/test-browser.ts';
 import { testView } from '../testing/test-view.ts';
+import { BrowserAutomationService } from './browser-tool-service.ts';
 import { PAGE_TOOLS } from './page-tools.ts';
 
 const NODES = [{ nodeId: '1', role: { value: 'heading' }, name: { value: 'Paid' } }];
@@ -22,3 +25,24 @@ test.each(['Runtime.enable', 'DOMSnapshot.captureSnapshot', 'Accessibility.getFu
     expect(result).toMatchObject({ matched: true });
   },
 );
+
+test.each([
+  ['browser_click', { ref: 'e1' }],
+  ['browser_type', { ref: 'e1', text: 'Bob' }],
+  ['browser_press_key', { key: 'Enter' }],
+  ['browser_upload', { ref: 'e1', files: [fileURLToPath(import.meta.url)] }],
+])('%s leaves a page alone until the agent knows of the text that the user has typed there', async (name, input) => {
+  const { registry, coordinator, runtimeId, manager } = testBrowser(import.meta.dirname);
+  const service = new BrowserAutomationService(registry, coordinator);
+  const created = await manager.createTab({ isAiTab: true });
+  const tabId = created?.tabId ?? expect.fail('No tab');
+  const page = testView();
+  manager.registerSurfaceWebContents(tabId, page);
+  const { pageHandle } = coordinator.claim(runtimeId, tabId, 'client', page);
+  const call = () =>
+    service.callTool({ runtimeId, clientId: 'client', mcpClient: true }, { name, arguments: { pageHandle, ...input } });
+  page.tell('text-entered');
+  await expect(call()).rejects.toThrow('The user has typed');
+  expect(page.debugger.sendCommand).not.toHaveBeenCalled();
+  expect(await call().catch(String)).not.toEqual(expect.stringContaining('The user has typed'));
+});

@@ -52,12 +52,7 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
     },
     browser_click: (args) => {
       const ref = requiredText(args, 'ref');
-      const clicking = operation(async ({ session, signal }) => ({
-        clicked: ref,
-        ...(await session.click(ref, signal)),
-      }));
-      // Where a click leads is known only afterwards: a link, also one for a new window, replaces the page.
-      return { ...clicking, replacesPage: true };
+      return input(async ({ session, signal }) => ({ clicked: ref, ...(await session.click(ref, signal)) }));
     },
     browser_hover: (args) => {
       const ref = requiredText(args, 'ref');
@@ -66,7 +61,7 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
     browser_type: type,
     browser_press_key: (args) => {
       const key = requiredText(args, 'key');
-      return operation(async ({ session, signal }) => {
+      return input(async ({ session, signal }) => {
         await session.pressKey(key, signal);
         return { pressed: key };
       });
@@ -82,6 +77,14 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
 
 function operation(run: PageOperation['run'], timeoutMs = OPERATION_TIMEOUT_MS): PageOperation {
   return { timeoutMs, run };
+}
+
+/**
+ * Where a click or a key leads is known only afterwards: a link replaces the page, and Enter sends a form with what the
+ * user has written so far. Typing replaces the field's text.
+ */
+function input(run: PageOperation['run']): PageOperation {
+  return { ...operation(run), replacesPage: true };
 }
 
 async function navigate(args: Arguments, workspace: () => string): Promise<PageOperation> {
@@ -136,7 +139,7 @@ function type(args: Arguments): PageOperation {
   const { text } = args;
   if (typeof text !== 'string') throw invalidRequest('text must be a string');
   const submitted = args.submit === true;
-  return operation(async ({ session, signal }) => {
+  return input(async ({ session, signal }) => {
     await session.type(ref, text, args.clear !== false, submitted, signal);
     return { typed: ref, submitted };
   });
@@ -206,7 +209,7 @@ async function upload(args: Arguments, workspace: () => string): Promise<PageOpe
   const directory = workspace();
   if (!directory) throw new BrowserAutomationError('RUNTIME_NOT_FOUND', 'Browser runtime has no workspace directory');
   const files = await Promise.all(args.files.map((file) => checkWorkspaceFile(file, directory)));
-  return operation(async ({ session, signal }) => {
+  return input(async ({ session, signal }) => {
     await session.upload(ref, files, signal);
     return { uploaded: files.length };
   });

@@ -38,6 +38,8 @@ export class BrowserTabRecord {
   hasUserText = false;
   /** The agent has been told of this text, and may now replace or close the page. */
   agentKnowsUserText = false;
+  /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */
+  isEdited = false;
   agentControlled = false;
   /**
    * Whether the page may load local files only from the workspace: from the creation of an agent's tab until the agent
@@ -63,6 +65,11 @@ export class BrowserTabRecord {
 
   get page(): PageView | null {
     return live(this.webContents);
+  }
+
+  /** Whether the user would lose a text or their place in it with the page. */
+  get holdsUserWork(): boolean {
+    return this.hasUserText || this.isEdited;
   }
 
   /** An agent tab that no session holds yet belongs to every session. */

@@ -314,7 +314,7 @@ export class BrowserViewManager {
    */
   assertUserTextKnown(tabId: string): void {
     const tab = this.tabs.get(tabId);
-    if (!tab?.hasUserText || tab.agentKnowsUserText) return;
+    if (!tab?.holdsUserWork || tab.agentKnowsUserText) return;
     tab.agentKnowsUserText = true;
     throw new BrowserAutomationError('USER_ACTIVE', 'The user has typed into this page, and would lose the text', {
       suggestedAction: 'open_new_tab',
@@ -322,7 +322,7 @@ export class BrowserViewManager {
   }
 
   /** For the edit mode, which stores in the page's file what the user types. */
-  typedTextOf(tabId: string): Pick<BrowserTabRecord, 'hasUserText'> | undefined {
+  typedTextOf(tabId: string): Pick<BrowserTabRecord, 'hasUserText' | 'isEdited'> | undefined {
     return this.tabs.get(tabId);
   }
 

@@ -16,20 +16,20 @@ export function finishedWorkTabs(open: OpenTabs, sessionId: string | null): Brow
   return open.tabs
     .filter((tab) => tab.sessionId === sessionId && isFinishedWork(tab, open))
     .slice(0, -1)
-    .filter((tab) => !tab.hasUserText);
+    .filter((tab) => !tab.holdsUserWork);
 }
 
 /**
  * The tab that is closed when the agent opens one more than the limit: its finished work first, then a page of the user,
- * then a result that it has made for them, and last what the user sees. A page into which they have typed is never closed:
- * the agent is refused, and can ask them.
+ * then a result that it has made for them, and last what the user sees. A page into which they have typed or which they
+ * are editing is never closed: the agent is refused, and can ask them.
  */
 export function tabToEvict(open: OpenTabs): BrowserTabRecord | undefined {
   const rank = (tab: BrowserTabRecord) => {
     const kind = isFinishedWork(tab, open) ? 0 : tab.isAiTab ? 2 : 1;
     return kind + (tab.id === open.shownId ? 3 : 0);
   };
-  const unused = open.tabs.filter((tab) => !tab.hasUserText && (!tab.isAiTab || open.isFinished(tab)));
+  const unused = open.tabs.filter((tab) => !tab.holdsUserWork && (!tab.isAiTab || open.isFinished(tab)));
   return unused.sort((a, b) => rank(a) - rank(b))[0];
 }
 
@@ -38,7 +38,7 @@ export function tabToEvict(open: OpenTabs): BrowserTabRecord | undefined {
  * the agent has worked, so the user could not make room. It has one for every tab into which they have typed.
  */
 export function tabToReplace(open: OpenTabs): BrowserTabRecord | undefined {
-  return open.tabs.find((tab) => isFinishedWork(tab, open) && tab.id !== open.shownId && !tab.hasUserText);
+  return open.tabs.find((tab) => isFinishedWork(tab, open) && tab.id !== open.shownId && !tab.holdsUserWork);
 }
 
 function isFinishedWork(tab: BrowserTabRecord, { isFinished }: OpenTabs): boolean {

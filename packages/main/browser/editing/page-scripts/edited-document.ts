@@ -9,6 +9,7 @@ import {
   encodeFile,
   type FileContent,
   isDeclared,
+  isUtf16,
   UTF8_DECLARATION,
 } from './file-encoding.ts';
 import { textsWithChange } from './text-change.ts';
@@ -27,21 +28,26 @@ const NOSCRIPT =
   /<!--[\s\S]*?-->|<(script|style|textarea|title)\b[\s\S]*?<\/\1\s*>|(<noscript\b[^>]*>)([\s\S]*?)(<\/noscript\s*>)/gi;
 const NOSCRIPT_MARK = 'velmor-noscript-';
 
-/** `hash` is that of the file, by which the host knows whether the page has its newest version. */
-export function readFile(base64: string, hash: string): void {
+/**
+ * `hash` is that of the file, by which the host knows whether the page has its newest version. False when a save would
+ * destroy some of the file's bytes.
+ */
+export function readFile(base64: string, hash: string): boolean {
   const saved = page.__velmorBrowserEditSaved;
   // A save may have changed the encoding, while the document keeps the one in which it was loaded.
   const encoding = saved?.hash === hash ? saved.encoding : document.characterSet;
   const text = decodeFile(base64, encoding);
+  if (text === null) return false;
   const parsed = parse(text);
   page.__velmorBrowserEditFile = { ...parsed, text, html: htmlOf(parsed), hash, encoding, stored: new WeakMap() };
+  return true;
 }
 
 /** What to save. Null without a file, and when a part of its text would be lost. */
 export function fileContent(): FileContent | null {
   const file = page.__velmorBrowserEditFile;
   if (!file) return null;
-  const hadEncoding = !isAscii(file.text) || isDeclared(file.content);
+  const hadEncoding = isUtf16(file.encoding) || !isAscii(file.text) || isDeclared(file.content);
   if (!takeChanges(file)) return null;
   if (file.encoding !== 'UTF-8') {
     const content = (hadEncoding || isAscii(file.text)) && encodeFile(file.text, file.encoding);

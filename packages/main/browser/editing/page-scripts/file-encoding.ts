@@ -6,8 +6,14 @@ export interface FileContent {
   encoding: 'utf8' | 'latin1';
 }
 
-export function decodeFile(base64: string, encoding: string): string {
-  return new TextDecoder(encoding).decode(Uint8Array.from(atob(base64), (character) => character.charCodeAt(0)));
+/** Null when some bytes do not belong to the encoding. As text they would be lost. */
+export function decodeFile(base64: string, encoding: string): string | null {
+  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(bytes);
+  } catch {
+    return null;
+  }
 }
 
 /** The non-breaking space, which browsers read in GBK pages, but do not write. */
@@ -15,6 +21,7 @@ const GBK_SPACE = ['\xA0', '\x810\x842'] as const;
 
 /** Null when a character does not exist in the encoding, which has to be that of the page. */
 export function encodeFile(text: string, encoding: string): FileContent | null {
+  if (isUtf16(encoding)) return { content: utf16BytesOf(text, encoding), encoding: 'latin1' };
   const link = document.createElement('a');
   const known = new Map<string, string>(encoding === 'GBK' ? [GBK_SPACE] : []);
   const content = text.replace(/[^\0-\x7F]/gu, (character) => {
@@ -23,6 +30,19 @@ export function encodeFile(text: string, encoding: string): FileContent | null {
     return bytes;
   });
   return decodeFile(btoa(content), encoding) === text ? { content, encoding: 'latin1' } : null;
+}
+
+/** Browsers read a page in UTF-16 only when it begins with the byte order mark, and ignore what it declares. */
+export function isUtf16(encoding: string): boolean {
+  return encoding.startsWith('UTF-16');
+}
+
+function utf16BytesOf(text: string, encoding: string): string {
+  const isBigEndian = encoding === 'UTF-16BE';
+  return `\uFEFF${text}`.replace(/./gs, (unit) => {
+    const [high, low] = [unit.charCodeAt(0) >> 8, unit.charCodeAt(0) & 0xff];
+    return isBigEndian ? String.fromCharCode(high, low) : String.fromCharCode(low, high);
+  });
 }
 
 /** Only the query of an address is ever written in the page's encoding. A missing character becomes a reference there. */
