@@ -139,11 +139,7 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
 it('opens its pages behind the one into which the user is typing', async () => {
   const { page, view, site, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
-  await panel.open();
-  await panel.add('浏览器');
-  await panel.address.fill(`${site.url}/`);
-  await panel.address.press('Enter');
-  await panel.shows('Order form');
+  await panel.browse(`${site.url}/`, 'Order form');
   await panel.tabView.click({ position: { x: 100, y: 44 } });
   let typed = '';
   async function typeUntil(end: Promise<unknown>) {
@@ -181,11 +177,7 @@ it('opens its pages behind the one into which the user is typing', async () => {
 it('leaves the next step of a sign-in in front, and takes no key that was meant for it as an answer', async () => {
   const { page, view, site, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
-  await panel.open();
-  await panel.add('浏览器');
-  await panel.address.fill(`${site.url}/`);
-  await panel.address.press('Enter');
-  await panel.shows('Order form');
+  await panel.browse(`${site.url}/`, 'Order form');
   await expect.poll(() => page.evaluate('document.activeElement.localName')).toBe('page-view');
   await page.keyboard.press('Tab');
   await page.keyboard.type('Ada');

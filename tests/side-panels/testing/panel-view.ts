@@ -42,4 +42,13 @@ export class PanelView {
     await this.button('打开页面').click();
     await this.page.getByRole('menuitem', { name: item, exact: true }).click();
   }
+
+  /** Opens the panel with a browser tab for this address, and waits for its page. */
+  async browse(url: string, title: string): Promise<void> {
+    await this.open();
+    await this.add('浏览器');
+    await this.address.fill(url);
+    await this.address.press('Enter');
+    await this.shows(title);
+  }
 }
