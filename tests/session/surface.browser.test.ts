@@ -173,6 +173,41 @@ it('never takes a press on what was there before for an answer or for a send', a
   await view.says('Sent.');
 });
 
+it('takes no press for a queued prompt that has just come under the mouse', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const [permission, end] = [gate(), gate()];
+  model.reply([{ text: 'Working' }, permission, { call: 'bash', input: { command: 'touch a' } }], () =>
+    end.wait().then(() => 'Done.'),
+  );
+  await view.start('Work');
+  await view.says('Working');
+  for (let count = 1; count < 10; count += 1) await view.send(`Prompt ${count}`);
+  await view.button('展开队列').click();
+  const row = view.main.locator('li', { hasText: 'Prompt 3' });
+  /** Opens the gate, and waits until a press on the row's old place reaches no row. */
+  async function movesUnpressed({ open }: ReturnType<typeof gate>) {
+    await row.hover();
+    const { x = 0, y = 0 } = (await row.boundingBox()) ?? {};
+    await page.evaluate(`void (globalThis.unpressed = new Promise((resolve) => {
+      const look = () =>
+        document.elementFromPoint(${x + 8}, ${y + 8})?.closest('li') ? requestAnimationFrame(look) : resolve();
+      look();
+    }))`);
+    open();
+    await page.evaluate('unpressed');
+  }
+  // The request is taller than the composer.
+  await movesUnpressed(permission);
+  await view.button('允许一次').click();
+  await view.main.getByRole('region', { name: '权限请求' }).waitFor({ state: 'hidden' });
+  // The first prompt is sent.
+  model.reply(['silence']);
+  await movesUnpressed(end);
+  await row.getByRole('button', { name: '删除' }).click();
+  await row.waitFor({ state: 'detached' });
+  await view.main.getByRole('region', { name: '消息队列 (7)' }).waitFor();
+});
+
 it('gives the keys to a question that comes before its prompt has left the composer', async () => {
   const { page, model, view } = await userWithScriptedModel();
   model.reply('Hi.');

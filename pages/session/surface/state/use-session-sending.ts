@@ -148,6 +148,7 @@ export function useSessionSending(
       items: queue.queue,
       openEdit: edits.get(selection.sessionId) ?? null,
       notice: notice ? t(notice) : undefined,
+      running,
       onRemove: queue.remove,
       onEdit: queue.edit,
       onReorder: queue.reorder,
