@@ -63,6 +63,34 @@ it('keeps the prompt of a failed creation, and does not switch back for a user w
   await view.shows('Later');
 });
 
+it('starts a new task while the last one is still being sent, each with its own text', async () => {
+  const { page, model, view, work, stored } = await userWithScriptedModel();
+  model.otherwise = ({ prompts }) => `Did ${prompts.join()}.`;
+  const posting = gate();
+  await page.route('**/prompt_async', (route) => posting.wait().then(() => route.continue()), { times: 1 });
+  await view.editor.click();
+  await page.keyboard.type('First');
+  await page.keyboard.press('Enter');
+  await view.main.getByRole('status', { name: '正在准备工作区工具，请稍候' }).waitFor();
+  await page.keyboard.type(' and more');
+
+  await work.sidebar.getByRole('button', { name: '新任务' }).click();
+  await view.editor.and(page.locator(':focus')).filter({ hasNotText: 'First' }).waitFor();
+  await page.keyboard.type('Second');
+  await page.keyboard.press('Enter');
+  await view.says('Did Second.');
+  posting.open();
+  await expect.poll(async () => (await stored('First')).messages.length).toBe(2);
+  await view.shows('Second');
+  await view.open('First');
+  await view.says('Did First.');
+  expect(await view.editor.textContent()).toBe('');
+
+  // What was written behind the first prompt belongs to the next task.
+  await work.sidebar.getByRole('button', { name: '新任务' }).click();
+  await view.editor.filter({ hasText: /^and more$/ }).waitFor();
+});
+
 it('never treats a key that was meant for the draft or for another page as an answer', async () => {
   const { page, model, view, work } = await userWithScriptedModel();
   const asking = gate();
