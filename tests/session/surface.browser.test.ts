@@ -63,6 +63,34 @@ it('keeps the prompt of a failed creation, and does not switch back for a user w
   await view.shows('Later');
 });
 
+it('starts a new task while the last one is still being sent, each with its own text', async () => {
+  const { page, model, view, work, stored } = await userWithScriptedModel();
+  model.otherwise = ({ prompts }) => `Did ${prompts.join()}.`;
+  const posting = gate();
+  await page.route('**/prompt_async', (route) => posting.wait().then(() => route.continue()), { times: 1 });
+  await view.editor.click();
+  await page.keyboard.type('First');
+  await page.keyboard.press('Enter');
+  await view.main.getByRole('status', { name: '正在准备工作区工具，请稍候' }).waitFor();
+  await page.keyboard.type(' and more');
+
+  await work.sidebar.getByRole('button', { name: '新任务' }).click();
+  await view.editor.and(page.locator(':focus')).filter({ hasNotText: 'First' }).waitFor();
+  await page.keyboard.type('Second');
+  await page.keyboard.press('Enter');
+  await view.says('Did Second.');
+  posting.open();
+  await expect.poll(async () => (await stored('First')).messages.length).toBe(2);
+  await view.shows('Second');
+  await view.open('First');
+  await view.says('Did First.');
+  expect(await view.editor.textContent()).toBe('');
+
+  // What was written behind the first prompt belongs to the next task.
+  await work.sidebar.getByRole('button', { name: '新任务' }).click();
+  await view.editor.filter({ hasText: /^and more$/ }).waitFor();
+});
+
 it('never treats a key that was meant for the draft or for another page as an answer', async () => {
   const { page, model, view, work } = await userWithScriptedModel();
   const asking = gate();
@@ -171,6 +199,41 @@ it('never takes a press on what was there before for an answer or for a send', a
   expect(await pressAt(view.button('停止'), end, '[data-composer] [title="发送"]')).toBeNull();
   await view.button('发送').click();
   await view.says('Sent.');
+});
+
+it('takes no press for a queued prompt that has just come under the mouse', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const [permission, end] = [gate(), gate()];
+  model.reply([{ text: 'Working' }, permission, { call: 'bash', input: { command: 'touch a' } }], () =>
+    end.wait().then(() => 'Done.'),
+  );
+  await view.start('Work');
+  await view.says('Working');
+  for (let count = 1; count < 10; count += 1) await view.send(`Prompt ${count}`);
+  await view.button('展开队列').click();
+  const row = view.main.locator('li', { hasText: 'Prompt 3' });
+  /** Opens the gate, and waits until a press on the row's old place reaches no row. */
+  async function movesUnpressed({ open }: ReturnType<typeof gate>) {
+    await row.hover();
+    const { x = 0, y = 0 } = (await row.boundingBox()) ?? {};
+    await page.evaluate(`void (globalThis.unpressed = new Promise((resolve) => {
+      const look = () =>
+        document.elementFromPoint(${x + 8}, ${y + 8})?.closest('li') ? requestAnimationFrame(look) : resolve();
+      look();
+    }))`);
+    open();
+    await page.evaluate('unpressed');
+  }
+  // The request is taller than the composer.
+  await movesUnpressed(permission);
+  await view.button('允许一次').click();
+  await view.main.getByRole('region', { name: '权限请求' }).waitFor({ state: 'hidden' });
+  // The first prompt is sent.
+  model.reply(['silence']);
+  await movesUnpressed(end);
+  await row.getByRole('button', { name: '删除' }).click();
+  await row.waitFor({ state: 'detached' });
+  await view.main.getByRole('region', { name: '消息队列 (7)' }).waitFor();
 });
 
 it('gives the keys to a question that comes before its prompt has left the composer', async () => {

@@ -155,6 +155,19 @@ test('a prompt that is cut and pasted into another session keeps its files', () 
   expect([text(), chips()]).toEqual(['@chart.png', []]);
 });
 
+test('a prompt whose file is still being added is not sent, and the composer says so', () => {
+  const onSend = vi.fn();
+  const { add, send } = showComposer(onSend);
+  vi.stubGlobal('hostBridge', { ...hostBridge, getFilePath: () => new Promise(() => {}) });
+  add('Sum up ');
+  fireEvent.paste(screen.getByRole('textbox'), {
+    clipboardData: { getData: () => '', files: [new File(['1'], 'a.md')] },
+  });
+  send();
+  screen.getByText('正在添加文件，请稍候再发送');
+  expect(onSend).not.toHaveBeenCalled();
+});
+
 test('a new task shows the permission mode of its workspace before the host has answered again', async () => {
   const answers = [Promise.resolve(success({ permissionMode: 'allow' }))];
   const host = { 'halden:getPermissionMode': () => answers.pop() ?? new Promise(() => {}) };

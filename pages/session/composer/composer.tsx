@@ -177,7 +177,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
 
   async function submit() {
     if (warming) return showInfo(t('session.receivedConnecting'));
-    if (!editor.current || sending.current || attachments.attaching || disabled) return;
+    if (attachments.attaching) return showInfo(t('composer.addingFiles'));
+    if (!editor.current || sending.current || disabled) return;
     // The first prompt opens its session, and this composer goes.
     const mayLeave = selectedSessionId !== null || !recording.current || (await confirmLeaveWhileRecording());
     if (!mayLeave || !editor.current) return;

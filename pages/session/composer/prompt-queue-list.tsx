@@ -1,5 +1,16 @@
 import { ArrowUp, ChevronDown, ChevronUp, GripVertical, ListOrdered, Pencil, Trash2, X } from 'lucide-react';
-import { type DragEvent, type KeyboardEvent, memo, useEffect, useEffectEvent, useId, useState } from 'react';
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
 import { withShortcutKey } from '../../shell/base/platform.ts';
@@ -9,6 +20,7 @@ import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
 import type { PromptQueueItem } from '../model/prompt/prompt-queue.ts';
+import { useNoticeTime } from '../requests/notice-time.ts';
 
 const MAX_EDIT_LINES = 4;
 
@@ -23,6 +35,8 @@ interface PromptQueueListProps {
   openEdit: QueueEdit | null;
   /** Why the prompts are not sent now. */
   notice?: string;
+  /** The session runs. The end of a run sends the first prompt. */
+  running?: boolean;
   onRemove(id: string): void;
   onEdit(id: string, text: string): void;
   onReorder(from: number, to: number): void;
@@ -67,6 +81,10 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
   });
   useEffect(() => () => endUntouched(), []);
 
+  const panel = useRef<HTMLElement>(null);
+  useNoticeTime(panel, props.running);
+  useNoticeTime(panel, useMoves(panel, items.length > 0));
+
   if (items.length === 0) return null;
 
   const draggedIndex = items.findIndex(({ id }) => id === drag?.id);
@@ -110,7 +128,11 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
   const title = t('session.queueTitle', { count: items.length });
   const Chevron = expanded ? ChevronDown : ChevronUp;
   return (
-    <section aria-label={title} className="w-full animate-fade-in rounded-12 border border-line bg-surface text-row">
+    <section
+      ref={panel}
+      aria-label={title}
+      className="w-full animate-fade-in rounded-12 border border-line bg-surface text-row"
+    >
       <header
         className={cn(
           'flex h-9 items-center gap-0.5 rounded-t-12 bg-surface-2 pr-2',
@@ -210,6 +232,19 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
     </section>
   );
 });
+
+/** Counts how often the panel has moved because something below it, such as a request or a notice, came or went. */
+function useMoves(panel: RefObject<HTMLElement | null>, isShown: boolean): number {
+  const [moves, countMove] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const below = isShown && panel.current?.nextElementSibling;
+    if (!below) return;
+    const sizes = new ResizeObserver(countMove);
+    sizes.observe(below);
+    return () => sizes.disconnect();
+  }, [panel, isShown]);
+  return moves;
+}
 
 interface ItemEditorProps {
   text: string;

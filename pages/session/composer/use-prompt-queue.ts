@@ -32,7 +32,7 @@ export function usePromptQueue(options: PromptQueueOptions) {
   );
 
   const queue = useStore(prompts.lists, () => prompts.itemsOf(key));
-  const { enqueue, remove, edit, reorder, sendOne, resumeAutoSend, suppressAutoSend, clear } = prompts;
+  const { enqueue, remove, edit, reorder, sendOne, isSending, resumeAutoSend, suppressAutoSend, clear } = prompts;
   return {
     queue,
     count: queue.length,
@@ -41,6 +41,7 @@ export function usePromptQueue(options: PromptQueueOptions) {
     edit,
     reorder,
     sendOne,
+    isSending,
     resumeAutoSend,
     suppressAutoSend,
     clear,

@@ -1,4 +1,4 @@
-import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
+import { readUnsentText, readUnsentTexts, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { releaseChipPreviews } from './chips.ts';
 import { EditorField } from './editor-field.ts';
 import { CHIP_CHARACTER, restoreContent, storableContent } from './field-content.ts';
@@ -7,6 +7,7 @@ import { CHIP_CHARACTER, restoreContent, storableContent } from './field-content
 const STORE_DELAY_MS = 300;
 /** The most that a crash may take from somebody who types without such a pause. */
 const MAX_UNSTORED_MS = 1000;
+const SET_ASIDE = 'sent-draft.';
 
 /**
  * The drafts of all sessions, by session id. The text for a new task has the id null. All workspaces share it, because
@@ -21,6 +22,10 @@ export class KeptDrafts {
   private readonly storedFor = new WeakMap<EditorField, string | null>();
   /** The prepared prompts, such as one that is sent again, that were put into the fields. */
   private readonly prepared = new Map<string | null, string>();
+  /** The field on the page, and the session to which it belongs now. */
+  private shown: { sessionId: string | null; field: EditorField } | null = null;
+  /** Drafts whose prompts are being sent while the user writes the next new task, and the names of their stored copies. */
+  private readonly setAsides = new Map<EditorField, string>();
   /** The session whose field had the focus when it was removed. */
   private focused: string | null | undefined;
   private unstored: {
@@ -30,6 +35,19 @@ export class KeptDrafts {
     since: number;
     timer: ReturnType<typeof setTimeout>;
   } | null = null;
+
+  constructor() {
+    // The page was closed before it knew whether these were sent.
+    for (const [name, content] of readUnsentTexts(SET_ASIDE)) {
+      if (Array.isArray(content)) addReplaced(null, content);
+      writeUnsentText(SET_ASIDE + name, null);
+    }
+  }
+
+  /** Call when the field is on the page, and when the new task in it has become a session. */
+  show(sessionId: string | null, field: EditorField): void {
+    this.shown = { sessionId, field };
+  }
 
   /** Call after every change of the field that is shown. */
   noteChange(sessionId: string | null, field: EditorField): void {
@@ -52,6 +70,9 @@ export class KeptDrafts {
   keep(sessionId: string | null, field: EditorField): void {
     clearTimeout(this.unstored?.timer);
     this.unstored = null;
+    this.shown = null;
+    // Its content was set aside.
+    if (field.current !== field) return;
     this.store(sessionId, field);
     this.focused = document.activeElement === field.root ? sessionId : undefined;
     field.forgetHistory();
@@ -80,9 +101,7 @@ export class KeptDrafts {
   replace(sessionId: string | null, field: EditorField, prompt: (string | Node)[]): void {
     const { outline } = field;
     if (outline.trim() !== '' && outline !== this.prepared.get(sessionId)) {
-      const earlier = readReplaced(sessionId);
-      const content = storableContent(field.root);
-      writeUnsentText(replacedNameOf(sessionId), earlier ? [...earlier, '\n', ...content] : content);
+      addReplaced(sessionId, storableContent(field.root));
     }
     field.replaceAll(...prompt);
     this.prepared.set(sessionId, field.outline);
@@ -103,8 +122,37 @@ export class KeptDrafts {
     writeUnsentText(replacedNameOf(sessionId), null);
   }
 
+  /**
+   * Takes the draft for a new task, whose prompt is being sent, out of the way of the next one. That one needs a new field.
+   * Call `takeBack` with the result if the prompt is refused.
+   */
+  setAside(): EditorField | undefined {
+    const field = this.shown?.sessionId === null ? this.shown.field : this.fields.get(null);
+    if (!field) return undefined;
+    const name = SET_ASIDE + Date.now();
+    writeUnsentText(name, storableContent(field.root));
+    const aside = new EditorField(document.createElement('div'), () => {});
+    field.forgetHistory();
+    field.moveTo(aside);
+    this.fields.delete(null);
+    this.store(null, field);
+    this.setAsides.set(aside, name);
+    return aside;
+  }
+
+  /** Gives what is left of a draft that was set aside to the next new task whose field is empty. */
+  takeBack(aside: EditorField): void {
+    const name = this.setAsides.get(aside);
+    if (name === undefined) return;
+    this.setAsides.delete(aside);
+    if (aside.outline.trim() !== '') addReplaced(null, storableContent(aside.root));
+    writeUnsentText(name, null);
+    releaseChipPreviews(aside.root);
+    if (this.shown?.sessionId === null) this.bringBack(null, this.shown.field);
+  }
+
   release(): void {
-    for (const { root } of this.fields.values()) releaseChipPreviews(root);
+    for (const { root } of [...this.fields.values(), ...this.setAsides.keys()]) releaseChipPreviews(root);
     this.fields.clear();
   }
 
@@ -118,6 +166,11 @@ export class KeptDrafts {
 
 const nameOf = (sessionId: string | null) => `draft.${sessionId ?? 'new'}`;
 const replacedNameOf = (sessionId: string | null) => `replaced-draft.${sessionId ?? 'new'}`;
+
+function addReplaced(sessionId: string | null, content: unknown[]): void {
+  const earlier = readReplaced(sessionId);
+  writeUnsentText(replacedNameOf(sessionId), earlier ? [...earlier, '\n', ...content] : content);
+}
 
 function readReplaced(sessionId: string | null): unknown[] | null {
   const content = readUnsentText(replacedNameOf(sessionId));

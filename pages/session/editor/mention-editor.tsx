@@ -119,6 +119,9 @@ export function MentionEditor(props: MentionEditorProps) {
     setEmpty(created.outline.trim() === '');
   }, [field]);
   useLayoutEffect(() => (field ? () => keepDraft(field) : undefined), [field]);
+  useLayoutEffect(() => {
+    if (field) drafts.show(sessionId, field);
+  }, [field, drafts, sessionId]);
 
   useImperativeHandle<MentionEditorHandle | null, MentionEditorHandle | null>(
     ref,
@@ -127,6 +130,7 @@ export function MentionEditor(props: MentionEditorProps) {
       createEditorHandle(field, workspaceRoot, (cleared) => {
         // The field of a new task may have become that of its session. The next new task gets the replaced draft.
         if (sessionId !== null) drafts.bringBack(sessionId, cleared);
+        else drafts.takeBack(cleared);
       }),
     [field, workspaceRoot, drafts, sessionId],
   );

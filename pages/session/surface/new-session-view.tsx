@@ -66,6 +66,7 @@ export function NewSessionView({ selectedPreset, target, composerProps, creation
             </div>
           )}
           <Composer
+            key={creation.taskCount}
             {...composerProps}
             workspaceSelection={{ value: target.workspaceId, onChange: target.choose }}
             {...teamProps}

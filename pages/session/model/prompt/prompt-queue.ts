@@ -162,6 +162,9 @@ export class PromptQueue {
     this.resumeAutoSend();
   };
 
+  /** Whether a prompt of the session that is shown is on its way. With large pictures, this takes seconds. */
+  readonly isSending = (): boolean => this.sending?.key === this.key;
+
   /** Sends the first item if a run has ended and nothing holds the item back. */
   readonly resumeAutoSend = (): void => {
     const { run } = this;

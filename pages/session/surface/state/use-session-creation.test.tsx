@@ -4,9 +4,12 @@ import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { requiredTeamMcpRegistry } from '../../../extensions/model/mcp/required-team-mcps.ts';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
+import { dispatchWindowEvent } from '../../../shell/base/window-events.ts';
+import { claimUnsentTexts } from '../../../shell/host/unsent-texts.ts';
 import { HaldenContext, type HaldenStore } from '../../../shell/state/halden-context.ts';
 import { HaldenAppProvider, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { installTestHost, lateAnswer, success, toasts } from '../../../shell/testing/test-host.ts';
+import { EditorField } from '../../editor/editor-field.ts';
 import { EMPTY_STATE } from '../../model/runtime/runtime-state.ts';
 import { usePromptSetup } from './use-prompt-setup.ts';
 import { useSelection } from './use-selection.ts';
@@ -47,6 +50,7 @@ function newSessionView() {
       return {
         app: useHaldenApp(),
         key: selection.key,
+        drafts: setup.composerProps.drafts,
         ...useSessionCreation(selection, setup, { session: null, noteFirstPrompt }),
       };
     },
@@ -91,6 +95,27 @@ test('a first prompt that is ready only after the user has left starts its sessi
     ['ws_2', 'ses_new'],
   ]);
   expect(result.current.key).toBe('ws_1::ses_other');
+});
+
+test('a new task need not wait for the last one, and a refused prompt comes back without another session', async () => {
+  installTestHost();
+  claimUnsentTexts('user');
+  const { client, result, send } = newSessionView();
+  const { drafts } = result.current;
+  const field = new EditorField(document.createElement('div'), () => {});
+  field.replaceAll('Hello');
+  drafts.show(null, field);
+  let refuse = (_: Error) => {};
+  client.sessionPromptAsync.mockImplementationOnce(() => new Promise((_, reject) => (refuse = reject)));
+  const first = result.current.createSessionAndSend(PROMPT);
+  await waitFor(() => expect(client.sessionPromptAsync).toHaveBeenCalledOnce());
+
+  act(() => dispatchWindowEvent('composer:clearSlashes'));
+  expect([result.current.preparing, field.outline]).toEqual([false, '']);
+  refuse(new Error('Offline'));
+  expect([await act(() => first), field.outline, result.current.key]).toEqual([false, 'Hello', 'ws_1::']);
+  expect(await send()).toBe(true);
+  expect(client.createZarnSession).toHaveBeenCalledOnce();
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import type { RequiredTeamMcp } from '@velmor/shared/actions/agent-team';
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useReducer, useRef, useState } from 'react';
 import { setRequiredTeamMcps } from '../../../extensions/model/mcp/required-team-mcps.ts';
 import { summonAgentTeam } from '../../../extensions/model/teams/team-client.ts';
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
@@ -8,9 +8,11 @@ import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../shell/agent-server/message-id.ts';
 import { sendRepaired } from '../../../shell/agent-server/send-repaired.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
+import type { EditorField } from '../../editor/editor-field.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
 import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
@@ -27,10 +29,19 @@ interface NewSession {
   agent?: string;
 }
 
+/** Kept after a failure, for another try. */
 interface UnpostedSession {
   /** The workspace and the prompt's parts, as one text. */
   prompt: string;
   session: NewSession;
+}
+
+/** A first prompt on its way into its session. */
+interface Creation {
+  forTeam: boolean;
+  unposted?: UnpostedSession;
+  /** Where its draft is once the user has left it for something else. */
+  setAside?: EditorField;
 }
 
 export type SessionCreation = ReturnType<typeof useSessionCreation>;
@@ -48,22 +59,41 @@ export function useSessionCreation(
   /** The session that was created last, until it or another one is shown. */
   const [createdId, setCreatedId] = useState<string | null>(null);
   if (createdId && (shown?.id === createdId || (selection.sessionId ?? createdId) !== createdId)) setCreatedId(null);
-  const creating = useRef(false);
+  /** The one that the view for a new task shows. */
+  const creating = useRef<Creation>(null);
+  const [taskCount, countTask] = useReducer((count: number) => count + 1, 0);
   const [summoning, setSummoning] = useState(false);
   const stopWaiting = useRef(() => {});
   const cancel = useStableCallback(() => stopWaiting.current());
   const unposted = useRef<UnpostedSession>(null);
-  // Opening a session discards the prompt that waited for another try.
+
+  /** Large pictures take seconds, in which the user may begin another task. The prompt is sent without this view then. */
+  const leaveCreation = useEffectEvent(() => {
+    // The choice of a team lasts until its prompt is posted. The user can stop waiting for it.
+    if (!creating.current || creating.current.forTeam) return;
+    creating.current.setAside = setup.composerProps.drafts.setAside();
+    creating.current = null;
+    setCreatedId(null);
+    setPreparing(false);
+    countTask();
+  });
+  // "New task" was chosen.
+  useWindowEvent('composer:clearSlashes', () => leaveCreation());
   useEffect(() => {
-    if (selection.sessionId) unposted.current = null;
+    if (!selection.sessionId) return;
+    leaveCreation();
+    // Opening a session discards the prompt that waited for another try.
+    unposted.current = null;
   }, [selection.sessionId]);
 
   /** Another try with the same prompt goes to the session of the first: it may even have arrived there. */
-  async function sessionFor(client: AgentServerClient, workspaceId: string, body: PromptBody): Promise<NewSession> {
+  async function sessionFor(client: AgentServerClient, workspaceId: string, body: PromptBody, creation: Creation) {
     const prompt = JSON.stringify([workspaceId, body.parts]);
-    if (unposted.current?.prompt === prompt) return unposted.current.session;
-    const session = await createSession(client, workspaceId, sessionTitleFromPrompt(body, setup.skills));
-    unposted.current = { prompt, session };
+    const earlier = unposted.current?.prompt === prompt ? unposted.current.session : null;
+    unposted.current = null;
+    const title = sessionTitleFromPrompt(body, setup.skills);
+    const session = earlier ?? (await createSession(client, workspaceId, title));
+    creation.unposted = { prompt, session };
     return session;
   }
 
@@ -80,34 +110,35 @@ export function useSessionCreation(
     }
   }
 
-  async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string): Promise<boolean> {
+  async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string, creation: Creation) {
     const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions, refreshSession } = halden.getState();
+    const isAwaited = () => creating.current === creation;
     const body = await setup.buildPrompt(parts, { workspaceId });
     if (!body) return false;
 
     const movesWorkspace = workspaceId !== selection.workspaceId;
-    // Large pictures take seconds, in which the user may have selected something else.
-    if (movesWorkspace && selection.isCurrent()) setSelectedWsId(workspaceId);
+    // The user may have selected something else meanwhile.
+    if (movesWorkspace && isAwaited() && selection.isCurrent()) setSelectedWsId(workspaceId);
     const startKey = selectionKey({ selectedWsId: workspaceId, selectedSessionId: null });
     if (movesWorkspace) await refreshWorkspaceSessions(workspaceId);
 
-    const session = await (draft ? summon(draft) : sessionFor(client, workspaceId, body));
+    const session = await (draft ? summon(draft) : sessionFor(client, workspaceId, body, creation));
     if (!session) return false;
     const agent = session.agent ?? body.agent;
     setup.models.carryOverTo(session.id);
     if (agent) setup.agents.recordFor(session.id, agent);
-    setCreatedId(session.id);
+    if (isAwaited()) setCreatedId(session.id);
 
     const folder = workspaceFolder(halden.getState().workspaces.find(({ id }) => id === workspaceId));
     await sendRepaired(folder, () =>
       client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId }),
     );
-    unposted.current = null;
     setup.recordUsedFiles(parts);
 
     const draftReplaced = draft !== null && !team.finish(draft);
     // Do not switch if the user has selected something else meanwhile.
-    if (!draftReplaced && selectionKey(halden.getState()) === startKey) {
+    if (!draftReplaced && isAwaited() && selectionKey(halden.getState()) === startKey) {
+      creating.current = null;
       noteFirstPrompt(session.id);
       setSelectedSessionId(session.id);
     }
@@ -119,19 +150,22 @@ export function useSessionCreation(
   const createSessionAndSend = useStableCallback(async (parts: EditorPart[], chosenWorkspaceId?: string) => {
     const workspaceId = draft?.workspaceId || chosenWorkspaceId || selection.workspaceId;
     if (!selection.client || !workspaceId || creating.current) return false;
-    creating.current = true;
+    const creation: Creation = { forTeam: draft !== null };
+    creating.current = creation;
     setPreparing(true);
+    let sent = false;
     try {
-      return await create(selection.client, parts, workspaceId);
+      sent = await create(selection.client, parts, workspaceId, creation);
     } catch (error) {
       // The user may have deleted the empty session meanwhile.
-      if (error instanceof ApiError && error.status === 404) unposted.current = null;
+      const isDeleted = error instanceof ApiError && error.status === 404;
+      if (creation.unposted && !isDeleted) unposted.current = creation.unposted;
       showFailure(error, 'session.sendFailed');
-      return false;
-    } finally {
-      creating.current = false;
-      setPreparing(false);
     }
+    if (!sent && creation.setAside) setup.composerProps.drafts.takeBack(creation.setAside);
+    if (creating.current === creation) creating.current = null;
+    if (!creating.current) setPreparing(false);
+    return sent;
   });
 
   const changeDraftWorkspace = (workspaceId: string) => {
@@ -143,6 +177,8 @@ export function useSessionCreation(
   const opening = createdId !== null && createdId === selection.sessionId;
   return {
     createSessionAndSend,
+    /** Changes when the view needs a new composer. */
+    taskCount,
     preparing: preparing || opening,
     /** The new session is selected and being loaded. */
     opening,

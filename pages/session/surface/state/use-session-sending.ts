@@ -95,12 +95,12 @@ export function useSessionSending(
     [opening, selection.key],
   );
   const sendOrQueue = useStableCallback((parts: EditorPart[]) => {
-    if (!running) return send(parts);
+    if (!running && !queue.isSending()) return send(parts);
     queue.enqueue(parts);
     return true;
   });
   const submit = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
-    if (!opening) return send(parts);
+    if (!opening) return sendOrQueue(parts);
     await new Promise<void>((resolve) => waiting.current.push(resolve));
     if (selection.isCurrent()) return sendOrQueue(parts);
     // It is still in the composer of its session.
@@ -148,6 +148,7 @@ export function useSessionSending(
       items: queue.queue,
       openEdit: edits.get(selection.sessionId) ?? null,
       notice: notice ? t(notice) : undefined,
+      running,
       onRemove: queue.remove,
       onEdit: queue.edit,
       onReorder: queue.reorder,

@@ -13,6 +13,7 @@ export const composer: Translated<typeof zh> = {
   capabilitiesLoadFailed: 'Could not load capabilities. Try again.',
   removeMcp: 'Remove MCP “{{name}}”',
   referencesFailed: 'Could not add: {{names}}. Please try again.',
+  addingFiles: 'Still adding files. Please send again in a moment.',
   uploadFailed: 'Could not add files. Please try again.',
   clickToStop: 'Click to stop',
   loading: 'Loading...',

@@ -10,6 +10,7 @@ export const composer = {
   capabilitiesLoadFailed: '加载失败，请重试',
   removeMcp: '移除 MCP「{{name}}」',
   referencesFailed: '无法添加：{{names}}，请重试',
+  addingFiles: '正在添加文件，请稍候再发送',
   uploadFailed: '文件添加失败，请重试',
   clickToStop: '点击停止',
   loading: '加载中...',

@@ -1,0 +1,40 @@
+import { act, renderHook } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { installTestHost, lateAnswer } from '../../../shell/testing/test-host.ts';
+import type { SessionStatus } from '../../model/runtime/message-model.ts';
+import { EMPTY_STATE } from '../../model/runtime/runtime-state.ts';
+import type { SessionRuntimeResult } from '../../runtime/use-session-runtime.ts';
+import type { PromptSetup } from './use-prompt-setup.ts';
+import type { Selection } from './use-selection.ts';
+import { useSessionSending } from './use-session-sending.ts';
+
+const text = (words: string) => [{ type: 'text' as const, text: words }];
+
+test('a prompt that is submitted while a queued one is being prepared follows it', async () => {
+  installTestHost();
+  const picture = lateAnswer();
+  const sent = vi.fn(async (_body: unknown) => {});
+  const buildPrompt = vi.fn(async (parts: unknown) => parts).mockImplementationOnce(picture.handler);
+  // What the hook reads of them.
+  const selection = { sessionId: 'ses', client: {}, isCurrent: () => true } as unknown as Selection;
+  const setup = { models: { replaced: null }, buildPrompt, recordUsedFiles() {} } as unknown as PromptSetup;
+  const runtime = { ...EMPTY_STATE, session: { id: 'ses' }, workItemRead: true, holdSession: () => sent };
+  const { result, rerender } = renderHook(
+    (status: SessionStatus) =>
+      useSessionSending(selection, { ...runtime, status } as unknown as SessionRuntimeResult, setup, {
+        noteSend() {},
+        noteFailedSend() {},
+      }),
+    { initialProps: { type: 'busy' } },
+  );
+  act(() => result.current.enqueue(text('With a picture')));
+  rerender({ type: 'idle' });
+  expect(buildPrompt).toHaveBeenCalledOnce();
+
+  expect(await act(() => result.current.submit(text('Then this')))).toBe(true);
+  expect(result.current.queueListProps.items).toMatchObject([{ text: 'Then this' }]);
+  await act(async () => picture.give(text('With a picture')));
+  rerender({ type: 'busy' });
+  await act(async () => rerender({ type: 'idle' }));
+  expect(sent.mock.calls.flat()).toEqual([text('With a picture'), text('Then this')]);
+});
