@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
 import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
@@ -93,7 +95,8 @@ it('never treats a key that was meant for the draft or for another page as an an
 });
 
 it('stops a run that waits for a permission, but not with the Escape that closes an empty list or the search', async () => {
-  const { page, model, view } = await userWithScriptedModel();
+  const { page, model, view, workspace } = await userWithScriptedModel();
+  writeFileSync(join(workspace.path, 'notes.md'), 'Notes');
   const { keyboard } = page;
   const asking = gate();
   model.reply([{ text: 'Looking' }, asking, { call: 'bash', input: { command: 'touch a' } }]);
@@ -120,8 +123,10 @@ it('stops a run that waits for a permission, but not with the Escape that closes
   const request = view.main.getByRole('region', { name: '权限请求' });
   await request.getByText('touch a').waitFor();
 
-  // The draft keeps the focus, and the buttons around it are covered.
+  // The draft keeps the focus and its lists, and the buttons around it are covered.
   await view.editor.and(page.locator(':focus')).waitFor();
+  await keyboard.type(' @notes');
+  await page.getByRole('option', { name: 'notes.md' }).click();
   await keyboard.press('Tab');
   await request.getByRole('button', { name: '拒绝' }).and(page.locator(':focus')).waitFor();
   await request.getByRole('button', { name: '停止' }).click();

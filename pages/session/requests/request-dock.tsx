@@ -64,7 +64,7 @@ export function RequestDock(props: RequestDockProps) {
   return (
     // A request is shown above the floating browser.
     <div ref={dock} data-request-dock className="group/dock grid has-data-request-card:z-30">
-      <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-has-data-draft:not-focus-within:invisible group-has-data-request-card/dock:[&_button]:invisible group-has-data-request-card/dock:[&_[data-toolbar]]:invisible">
+      <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-has-data-draft:not-focus-within:invisible group-has-data-request-card/dock:[&_button:not([role=option])]:invisible group-has-data-request-card/dock:[&_[data-toolbar]]:invisible">
         {children}
       </div>
       {question && (
