@@ -80,6 +80,8 @@ it('never treats a key that was meant for the draft or for another page as an an
   await page.keyboard.insertText('Half a ');
   asking.open();
   await view.button('Second').waitFor();
+  // It was meant for the run or for nothing, and now would reject a question that nobody has read.
+  await page.keyboard.press('Escape');
   await page.keyboard.insertText('prompt');
   await page.keyboard.press('Enter');
   await view.main.getByText('消息队列 (1)').waitFor();

@@ -171,14 +171,19 @@ it('adds the text of a rejected question below the draft, and leaves focus and c
   expect(await view.main.getByRole('search').getByRole('textbox').inputValue()).toBe('Done');
 });
 
-it('leaves what is typed right after the first prompt of a task in the field of its session', async () => {
+it.each([
+  ['its session', 'Hi.'],
+  ['its session, also when the agent asks something meanwhile', 'question'],
+])('leaves what is typed right after the first prompt of a task in the field of %s', async (_name, answer) => {
   const { page, model, view } = await userWithScriptedModel();
   const composer = await ComposerView.of(page);
+  const question = view.main.getByRole('region', { name: 'Agent 提问' });
   const letters = 'abcdefghijklmnopqrstuvwxyz0123456789';
   const [created, loaded] = [gate(), gate()];
   await page.route('**/prompt_async*', (route) => created.wait().then(() => route.continue()));
   await page.route('**/snapshot*', (route) => loaded.wait().then(() => route.continue()));
-  model.reply('Hi.');
+  const questions = [{ question: 'Which?', options: [{ label: 'First' }] }];
+  model.reply(answer === 'question' ? [{ call: 'question', input: { questions } }] : answer);
   await view.editor.click();
   await page.keyboard.type('Hello');
   await page.keyboard.press('ArrowLeft');
@@ -190,7 +195,7 @@ it('leaves what is typed right after the first prompt of a task in the field of 
     // The letters go on while the session is created, selected and shown.
     if (index > 20 && index < 34) await view.main.locator('header').getByRole('heading').first().waitFor();
   }
-  await view.says('Hi.');
+  await (answer === 'question' ? question.waitFor() : view.says('Hi.'));
   await expect.poll(() => composer.content()).toBe(letters);
   await view.button('新会话').click();
   await view.shows('新会话');

@@ -3,6 +3,7 @@ import { isRecord } from '@velmor/shared/is-record';
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { readUnsentText, readUnsentTexts, writeUnsentText } from '../../shell/host/unsent-texts.ts';
+import { startKeyNotice } from './notice-time.ts';
 
 /** Long enough to see the option as chosen before the next sub-question replaces it. */
 const PICK_DELAY_MS = 150;
@@ -87,6 +88,7 @@ export function useQuestionForm(key: string, questions: Question[], { sessionId,
 
   function goTo(target: number) {
     cancelPick();
+    startKeyNotice();
     setState((latest) => ({ ...latest, index: target }));
   }
 

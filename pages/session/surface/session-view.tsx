@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useId, useMemo, useReducer, useRef, useState } from 'react';
+import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { MessageList } from '../../conversation/list/message-list.tsx';
 import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
@@ -72,7 +72,7 @@ export function SessionView(props: SessionViewProps) {
     const timer = setTimeout(() => composer.current?.addLines(() => takeUnansweredTexts(sessionId)));
     return () => clearTimeout(timer);
   }, [waitsForNothing, sessionId]);
-  const [sentPrompts, countSentPrompt] = useReducer((count: number) => count + 1, 0);
+  const [composerEmpty, setComposerEmpty] = useState(true);
 
   return (
     <>
@@ -130,7 +130,7 @@ export function SessionView(props: SessionViewProps) {
           replies={runtime}
           sessionId={selection.sessionId}
           visible={visible}
-          sentPrompts={sentPrompts}
+          hasDraft={!composerEmpty}
           onStop={sending.stop}
           onFocusComposer={() => composer.current?.focus()}
         >
@@ -140,7 +140,7 @@ export function SessionView(props: SessionViewProps) {
               {...setup.composerProps}
               {...noticeProps}
               onSend={sending.submit}
-              onSent={countSentPrompt}
+              onEmptyChange={setComposerEmpty}
               onAbort={sending.stop}
               onQueue={sending.enqueue}
               busy={running}
