@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { MessageList } from '../../conversation/list/message-list.tsx';
 import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
@@ -66,12 +66,22 @@ export function SessionView(props: SessionViewProps) {
   // While the session is being loaded, it counts as idle.
   const isLoaded = !opening && !runtime.loading && !runtime.error;
   const waitsForNothing = isLoaded && status.type === 'idle' && !question && !closed;
+  const takeTexts = useStableCallback(() => {
+    if (sessionId) composer.current?.addLines(() => takeUnansweredTexts(sessionId));
+  });
   useEffect(() => {
-    if (!waitsForNothing || !sessionId) return;
+    if (!waitsForNothing) return;
     // The editor of a view that has just been mounted is ready after its second render.
-    const timer = setTimeout(() => composer.current?.addLines(() => takeUnansweredTexts(sessionId)));
+    const timer = setTimeout(takeTexts);
     return () => clearTimeout(timer);
-  }, [waitsForNothing, sessionId]);
+  }, [waitsForNothing, takeTexts]);
+  // When a question ends while it is shown, the user may be writing the answer, and goes on in the composer.
+  const isAsked = question !== null;
+  const wasAsked = useRef(false);
+  useLayoutEffect(() => {
+    if (wasAsked.current && !isAsked && !closed) takeTexts();
+    wasAsked.current = isAsked;
+  }, [isAsked, closed, takeTexts]);
   const [composerEmpty, setComposerEmpty] = useState(true);
 
   return (
