@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
 import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
@@ -106,6 +108,8 @@ it('never treats a key that was meant for the draft or for another page as an an
   await page.keyboard.insertText('Half a ');
   asking.open();
   await view.button('Second').waitFor();
+  // It was meant for the run or for nothing, and now would reject a question that nobody has read.
+  await page.keyboard.press('Escape');
   await page.keyboard.insertText('prompt');
   await page.keyboard.press('Enter');
   await view.main.getByText('消息队列 (1)').waitFor();
@@ -121,7 +125,8 @@ it('never treats a key that was meant for the draft or for another page as an an
 });
 
 it('stops a run that waits for a permission, but not with the Escape that closes an empty list or the search', async () => {
-  const { page, model, view } = await userWithScriptedModel();
+  const { page, model, view, workspace } = await userWithScriptedModel();
+  writeFileSync(join(workspace.path, 'notes.md'), 'Notes');
   const { keyboard } = page;
   const asking = gate();
   model.reply([{ text: 'Looking' }, asking, { call: 'bash', input: { command: 'touch a' } }]);
@@ -148,8 +153,10 @@ it('stops a run that waits for a permission, but not with the Escape that closes
   const request = view.main.getByRole('region', { name: '权限请求' });
   await request.getByText('touch a').waitFor();
 
-  // The draft keeps the focus, and the buttons around it are covered.
+  // The draft keeps the focus and its lists, and the buttons around it are covered.
   await view.editor.and(page.locator(':focus')).waitFor();
+  await keyboard.type(' @notes');
+  await page.getByRole('option', { name: 'notes.md' }).click();
   await keyboard.press('Tab');
   await request.getByRole('button', { name: '拒绝' }).and(page.locator(':focus')).waitFor();
   await request.getByRole('button', { name: '停止' }).click();

@@ -136,49 +136,73 @@ it('puts a half-written answer into the composer when the question has ended wit
   await expect.poll(() => text.content()).toBe('Neither, because');
 });
 
-it('adds the text of a rejected question below the draft, and leaves focus and caret to the user', async () => {
-  const { page, model, view } = await userWithScriptedModel();
+it('puts the answer to a question that ends below the draft at once, and leaves focus and caret to the user', async () => {
+  const { page, agent, workspace, stored, model, view } = await userWithScriptedModel();
   const { keyboard } = page;
   const composer = await ComposerView.of(page);
   const question = view.main.getByRole('region', { name: 'Agent 提问' });
   const ask = { call: 'question', input: { questions: [{ question: 'Which?', options: [{ label: 'First' }] }] } };
-  const [first, second] = [gate(), gate()];
-  const reject = async (answer: string) => {
-    await question.getByRole('textbox').fill(answer);
-    await keyboard.press('Escape');
-    await question.waitFor({ state: 'detached' });
+  const [asking, ending] = [gate(), gate()];
+  const stopElsewhere = async () => {
+    const { session } = await stored('Ask me');
+    await agent.call(`/w/${workspace.id}/zarn/session/${session?.id}/abort`, {});
   };
 
-  model.reply([ask], () => first.wait().then(() => 'Done.'));
+  model.reply([{ text: 'Thinking' }, asking, ask], () => ending.wait().then(() => 'Done.'));
   await view.start('Ask me');
-  await reject('Neither');
+  await view.says('Thinking');
   await view.editor.click();
   await keyboard.type('Next');
-  first.open();
-  await expect.poll(() => composer.content()).toBe('Next\nNeither');
-  await keyboard.type(' step');
-  expect(await composer.content()).toBe('Next step\nNeither');
+  asking.open();
+  await question.getByRole('textbox').click();
+  await keyboard.type('Neither');
+  await keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  // The second half of a double press does not stop the run.
+  await keyboard.press('Escape');
+  await keyboard.type(' of them');
+  expect(await composer.content()).toBe('Next\nNeither of them');
+  ending.open();
+  await view.says('Done.');
 
-  model.reply([ask], () => second.wait().then(() => 'Done again.'));
+  model.reply([ask]);
   await keyboard.press('Control+a');
   await view.send('Ask again');
-  await reject('Both');
+  await question.getByRole('textbox').click();
+  await keyboard.type('Both, bec');
+  const stopped = stopElsewhere();
+  await keyboard.type('ause they ', { delay: 20 });
+  await stopped;
+  await question.waitFor({ state: 'detached' });
+  await keyboard.type('differ');
+  expect(await composer.content()).toBe('Both, because they differ');
+  await view.idle();
+
+  model.reply([ask]);
+  await keyboard.press('Control+a');
+  await view.send('Ask a third time');
+  await question.getByRole('textbox').fill('None');
   await keyboard.press('Control+f');
   await keyboard.type('Do');
-  second.open();
-  await expect.poll(() => composer.content()).toBe('Both');
+  await stopElsewhere();
+  await expect.poll(() => composer.content()).toBe('None');
   await keyboard.type('ne');
   expect(await view.main.getByRole('search').getByRole('textbox').inputValue()).toBe('Done');
 });
 
-it('leaves what is typed right after the first prompt of a task in the field of its session', async () => {
+it.each([
+  ['its session', 'Hi.'],
+  ['its session, also when the agent asks something meanwhile', 'question'],
+])('leaves what is typed right after the first prompt of a task in the field of %s', async (_name, answer) => {
   const { page, model, view } = await userWithScriptedModel();
   const composer = await ComposerView.of(page);
+  const question = view.main.getByRole('region', { name: 'Agent 提问' });
   const letters = 'abcdefghijklmnopqrstuvwxyz0123456789';
   const [created, loaded] = [gate(), gate()];
   await page.route('**/prompt_async*', (route) => created.wait().then(() => route.continue()));
   await page.route('**/snapshot*', (route) => loaded.wait().then(() => route.continue()));
-  model.reply('Hi.');
+  const questions = [{ question: 'Which?', options: [{ label: 'First' }] }];
+  model.reply(answer === 'question' ? [{ call: 'question', input: { questions } }] : answer);
   await view.editor.click();
   await page.keyboard.type('Hello');
   await page.keyboard.press('ArrowLeft');
@@ -190,7 +214,7 @@ it('leaves what is typed right after the first prompt of a task in the field of 
     // The letters go on while the session is created, selected and shown.
     if (index > 20 && index < 34) await view.main.locator('header').getByRole('heading').first().waitFor();
   }
-  await view.says('Hi.');
+  await (answer === 'question' ? question.waitFor() : view.says('Hi.'));
   await expect.poll(() => composer.content()).toBe(letters);
   await view.button('新会话').click();
   await view.shows('新会话');

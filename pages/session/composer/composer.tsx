@@ -58,8 +58,7 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   ref?: Ref<ComposerHandle>;
   /** Resolves to false when the prompt was not sent; the composer then keeps it. */
   onSend(parts: EditorPart[], workspaceId?: string): unknown;
-  /** Called when the text of a sent or queued prompt has left the field. */
-  onSent?(): void;
+  onEmptyChange?(empty: boolean): void;
   /** Stops the run. Given only while there is one: Escape in the editor calls it. */
   onAbort?(): void;
   /** Takes the prompt while `busy`. */
@@ -126,6 +125,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const imageInput = useRef<HTMLInputElement>(null);
   const sending = useRef(false);
   const [empty, setEmpty] = useState(true);
+  const { onEmptyChange } = props;
+  useEffect(() => onEmptyChange?.(empty), [onEmptyChange, empty]);
   const [error, showError] = useTimedNotice('error', ERROR_NOTICE_MS);
   const [info, showInfo] = useTimedNotice('info', INFO_NOTICE_MS);
   const attachments = useAttachments(editor, disabled, showError);
@@ -213,7 +214,6 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     }
     clearSent();
     setMcp(null);
-    props.onSent?.();
   }
 
   /** The button is disabled afterwards and would lose the focus, when the user wants to write what to do instead. */

@@ -113,14 +113,17 @@ export class EditorField {
     this.replace({ start: 0, end: this.outline.length }, ...content);
   }
 
-  /** One undo step: adds lines at the end. Neither the focus nor the caret in a draft moves. */
+  /**
+   * One undo step: adds lines at the end. Neither the focus nor the caret in a draft moves. But when these lines were in a
+   * field that has just gone with the focus, the user writes on behind them as soon as this field gets the focus.
+   */
   addLines(text: string): void {
     this.recordStep();
     const isEmpty = this.outline.trim() === '';
     const { start, end } = this.end;
     rangeBetween(this.root, start, end).insertNode(new Text(isEmpty ? text : `\n${text}`));
     repairAroundChips(this.root);
-    if (isEmpty) this.saved = null;
+    if (isEmpty || document.activeElement === document.body) this.saved = null;
     if (isEmpty && document.activeElement === this.root) this.select(this.end);
     this.onChange();
   }

@@ -18,6 +18,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { hasOpenLayer } from '../../shell/kit/escape.ts';
 import type { SlashCommand } from '../model/prompt/suggestions.ts';
+import { isEscapeForRequest } from '../requests/request-card.tsx';
 import { skipCaretStop } from './chip-caret.ts';
 import { createMentionChip } from './chips.ts';
 import { copiedContent, copyWithChips } from './copied-content.ts';
@@ -211,8 +212,8 @@ export function MentionEditor(props: MentionEditorProps) {
     if (key === 'Escape' && (commandQuery !== null || fileQuery !== null)) return closeLists;
     // A key that is held must not also send the draft that comes back after a prompt.
     if (key === 'Enter' && !shiftKey) return () => repeat || props.onSubmit();
-    // An open layer, such as the search bar, closes before Escape stops the run.
-    if (key === 'Escape') return hasOpenLayer() ? undefined : props.onAbort;
+    // An open layer, such as the search bar, or a question closes before Escape stops the run.
+    if (key === 'Escape') return hasOpenLayer() || isEscapeForRequest() ? undefined : props.onAbort;
     return undefined;
   }
 

@@ -71,7 +71,7 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
       data-request-card={open ? 'permission' : undefined}
       className={cn(
         REQUEST_CARD,
-        'relative z-20 transition-discrete transition-[opacity,translate,display] duration-200 starting:opacity-0 motion-safe:starting:translate-y-4',
+        'relative z-15 transition-discrete transition-[opacity,translate,display] duration-200 starting:opacity-0 motion-safe:starting:translate-y-4',
         !open && 'opacity-0 motion-safe:translate-y-4',
       )}
     >

@@ -8,14 +8,14 @@ import {
   TriangleAlert,
   X,
 } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useStrayTyping } from '../../shell/kit/stray-typing.ts';
-import { useNoticeTime } from './notice-time.ts';
+import { endKeyNotice, useNoticeTime } from './notice-time.ts';
 import { ANSWER_FIELD, REQUEST_CARD, RequestCaption } from './request-card.tsx';
 import { type QuestionAnswers, type QuestionForm, useQuestionForm } from './use-question-form.ts';
 import { useQuestionKeys } from './use-question-keys.ts';
@@ -56,6 +56,11 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
     field?.focus();
     field?.setSelectionRange(field.value.length, field.value.length);
   });
+  // An answer may take the control with the focus away, or disable it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the next sub-question comes with another index.
+  useLayoutEffect(() => {
+    if (active && document.activeElement?.matches('body, :disabled')) bar.current?.focus({ preventScroll: true });
+  }, [active, index]);
   if (!current) return null;
 
   const counter =
@@ -72,6 +77,7 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
       tabIndex={-1}
       aria-label={t('floatingQuestionBar.agentQuestion')}
       data-request-card={expanded ? 'question' : undefined}
+      data-takes-escape={(active && expanded) || undefined}
       className={cn(
         ENTER,
         expanded
@@ -238,7 +244,10 @@ function QuestionFooter({ question, form, active }: SubQuestionProps & { active:
           placeholder={t('floatingQuestionBar.customInputPlaceholder')}
           aria-label={t('floatingQuestionBar.customInputPlaceholder')}
           className="shrink-0 resize-none rounded-8 border border-line-2 px-3 py-2 text-row outline-none transition focus:border-accent focus:ring-3 focus:ring-accent-ring"
-          onChange={(event) => form.setFreeText(event.target.value)}
+          onChange={(event) => {
+            endKeyNotice();
+            form.setFreeText(event.target.value);
+          }}
           onKeyDown={submitOnEnter}
         />
       )}

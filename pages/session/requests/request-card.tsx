@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { cn } from '../../shell/base/class-names.ts';
+import { isKeyNotice } from './notice-time.ts';
 
 /**
  * A card that covers the composer. Both are in the same cell of the grid of `RequestDock`, but when the composer contains
@@ -10,6 +11,14 @@ export const REQUEST_CARD =
 
 /** Takes a text that is typed while no field has the focus. */
 export const ANSWER_FIELD = 'textarea[data-takes-typing]';
+
+/** Marks a question that Escape closes. */
+const ESCAPE_TAKER = '[data-takes-escape]';
+
+/** Whether Escape belongs to a request, also while the user writes a prompt beside it. It then stops no run. */
+export function isEscapeForRequest(): boolean {
+  return isKeyNotice() || document.querySelector(ESCAPE_TAKER) !== null;
+}
 
 interface RequestCaptionProps {
   icon: LucideIcon;

@@ -3,11 +3,9 @@ import type { PermissionResponse } from '@velmor/shared/agent-server/permission'
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import type { RuntimeOperations } from '../model/runtime/runtime-state.ts';
+import { KEY_NOTICE_MS, startKeyNotice } from './notice-time.ts';
 import { PermissionModal } from './permission-prompt.tsx';
 import { FloatingQuestionBar } from './question-bar.tsx';
-
-/** Users need about this time to notice a request. What they type before was meant for the field that has the focus. */
-const NOTICE_MS = 1000;
 
 interface RequestDockProps {
   permission: PendingPermission | null;
@@ -16,8 +14,8 @@ interface RequestDockProps {
   sessionId?: string | null;
   /** The conversation is on screen. */
   visible: boolean;
-  /** How many prompts have left the composer. A request may come before its prompt has. */
-  sentPrompts?: number;
+  /** The composer contains something. A request may come before its prompt has left the composer. */
+  hasDraft?: boolean;
   /** Stops the run that waits for the permission. The composer with its own stop button is covered then. */
   onStop?(): void;
   /** Called when the last request has gone and has left the focus nowhere. */
@@ -29,9 +27,14 @@ interface RequestDockProps {
 /**
  * The composer and the agent's requests. They cover it while it is empty, in a grid cell that is as high as the tallest of
  * them. The composer stays mounted, so that the user can type, but the Tab key skips its buttons.
+ *
+ * While a request is on screen, a key belongs to:
+ * - the field in which the user is writing. No request takes the focus from it.
+ * - nothing, if it is Enter or Escape and the request, or its next sub-question, has just come up (`notice-time.ts`).
+ * - the request otherwise. It takes the focus from an empty field once the user has had time to notice it.
  */
 export function RequestDock(props: RequestDockProps) {
-  const { permission, question, replies, sessionId, visible, sentPrompts, onStop, onFocusComposer, children } = props;
+  const { permission, question, replies, sessionId, visible, hasDraft, onStop, onFocusComposer, children } = props;
   const dock = useRef<HTMLDivElement>(null);
   const requestId = permission?.id ?? question?.id;
   const hadRequest = useRef(false);
@@ -51,20 +54,23 @@ export function RequestDock(props: RequestDockProps) {
     if (card) card.focus({ preventScroll: true });
     else onFocusComposer();
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a sent prompt no longer keeps the focus from its request.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a draft that has gone no longer keeps the focus from the request.
   useEffect(() => {
     if (!visible || !(requestId || hadRequest.current)) return;
     hadRequest.current = Boolean(requestId);
+    startKeyNotice();
     const inTextField = () => textIn(document.activeElement) !== null;
     if (!requestId || !inTextField()) return moveFocus();
-    const timer = setTimeout(() => inTextField() && moveFocus(), NOTICE_MS);
+    const timer = setTimeout(() => inTextField() && moveFocus(), KEY_NOTICE_MS);
     return () => clearTimeout(timer);
-  }, [requestId, visible, sentPrompts]);
+  }, [requestId, visible, hasDraft]);
+  // Not before the composer of a session that opens has its text and the focus, which only a visible field can take.
+  useEffect(() => dock.current?.setAttribute('data-covers', ''), []);
 
   return (
     // A request is shown above the floating browser.
     <div ref={dock} data-request-dock className="group/dock grid has-data-request-card:z-30">
-      <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-has-data-draft:not-focus-within:invisible group-has-data-request-card/dock:[&_button]:invisible group-has-data-request-card/dock:[&_[data-toolbar]]:invisible">
+      <div className="col-start-1 row-start-2 min-w-0 self-end group-data-covers/dock:group-has-data-request-card/dock:not-has-data-draft:not-focus-within:invisible group-has-data-request-card/dock:[&_button:not([role=option])]:invisible group-has-data-request-card/dock:[&_[data-toolbar]]:invisible">
         {children}
       </div>
       {question && (

@@ -8,6 +8,7 @@ import { i18n } from '../../shell/base/translation.ts';
 import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { installTestHost } from '../../shell/testing/test-host.ts';
+import { endKeyNotice } from './notice-time.ts';
 import { PermissionModal } from './permission-prompt.tsx';
 import { describePermission } from './permission-types.ts';
 import { FloatingQuestionBar } from './question-bar.tsx';
@@ -87,6 +88,7 @@ describe('a question', () => {
   let topmost: () => Element | null;
 
   beforeEach(() => {
+    endKeyNotice();
     // jsdom has no layout.
     topmost = () => screen.getByRole('region');
     document.elementFromPoint = () => topmost();
@@ -201,6 +203,19 @@ describe('a question', () => {
     await waitFor(() => expect(onReply.mock.calls).toEqual([[[['B']]]]));
     await userEvent.keyboard('{Escape}');
     expect(onClose).toHaveBeenCalledOnce();
+  });
+
+  test('takes the keyboard after a text answer to the one before it, but not the second half of a double Enter', async () => {
+    const { onReply, onClose } = ask([{}, { custom: false }]);
+    await userEvent.type(screen.getByRole('textbox'), 'by month{Enter}{Enter}{Escape}');
+    expect(document.activeElement).toBe(screen.getByRole('region'));
+    expect(screen.queryByRole('button', { pressed: true })).toBeNull();
+    expect(onClose).not.toHaveBeenCalled();
+
+    // As after the Tab key. The arrow is for the options, and so is the Enter key after it.
+    button('收起').focus();
+    await userEvent.keyboard('{ArrowDown}{Enter}');
+    await waitFor(() => expect(onReply.mock.calls).toEqual([[[['by month'], ['B']]]]));
   });
 
   test.each([

@@ -3,6 +3,7 @@ import { isRecord } from '@velmor/shared/is-record';
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { readUnsentText, readUnsentTexts, writeUnsentText } from '../../shell/host/unsent-texts.ts';
+import { startKeyNotice } from './notice-time.ts';
 
 /** Long enough to see the option as chosen before the next sub-question replaces it. */
 const PICK_DELAY_MS = 150;
@@ -64,7 +65,7 @@ export function useQuestionForm(key: string, questions: Question[], { sessionId,
   const allowsText = current?.custom !== false;
   const canSubmit = !inFlight && answerOf(entry, current).length > 0;
 
-  /** With `keepsTexts`, what has been written stays stored, and goes into the composer when the run has ended. */
+  /** With `keepsTexts`, what has been written stays stored, and goes into the composer when the question has gone. */
   async function run(action: () => Promise<void>, keepsTexts = false) {
     if (inFlight) return;
     cancelPick();
@@ -87,6 +88,7 @@ export function useQuestionForm(key: string, questions: Question[], { sessionId,
 
   function goTo(target: number) {
     cancelPick();
+    startKeyNotice();
     setState((latest) => ({ ...latest, index: target }));
   }
 
@@ -143,18 +145,19 @@ export function useQuestionForm(key: string, questions: Question[], { sessionId,
 }
 
 /**
- * What the user has written for questions of this session. Call it when no run is waiting: a question that is still
- * stored then has ended without an answer, because the run was stopped or the program has ended.
+ * What the user has written for questions of this session. Call it when none is waiting: a question that is still stored
+ * then has ended without an answer, because the user has rejected it, the run was stopped or the program has ended.
  */
 export function takeUnansweredTexts(sessionId: string): string {
   const texts: string[] = [];
   for (const key of readUnsentTexts(ANSWERS).keys()) {
     const state = readState(key);
     if (state?.sessionId !== sessionId) continue;
-    texts.push(...state.entries.map(({ freeText }) => freeText.trim()));
+    // Whole, because the user may be about to add the next word.
+    texts.push(...state.entries.map(({ freeText }) => freeText));
     keepState(key, null);
   }
-  return texts.filter(Boolean).join('\n');
+  return texts.filter((text) => text.trim() !== '').join('\n');
 }
 
 function answerOf({ selection, freeText }: Entry, question: Question | undefined): string[] {

@@ -2,9 +2,13 @@ import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { isComposing } from '../../shell/base/composition.ts';
 import { hasOpenLayer } from '../../shell/kit/escape.ts';
 import { areKeysForWebPage } from '../../shell/kit/stray-typing.ts';
+import { endKeyNotice, isKeyNotice } from './notice-time.ts';
 import type { QuestionForm } from './use-question-form.ts';
 
 const TEXT_FIELD = 'input, textarea, [contenteditable]';
+/** The request covers it, and the user sees only the highlighted option. */
+const EMPTY_COMPOSER = '[data-composer]:not([data-draft])';
+const OPTION = '[data-question-option]';
 const CONTROL = 'button, a[href], select, summary, [role="button"], [role="menuitem"], [role="option"], [role="tab"]';
 
 /**
@@ -20,11 +24,17 @@ export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: Questi
     const isText = [...key].length === 1 && key !== ' ' && !altKey && !ctrlKey && !metaKey;
     const isBeside = target === document.body || (target instanceof Element && bar.current.contains(target));
     if (isText && isBeside && !(target as Element).closest(TEXT_FIELD)) lostTextAt.current = form.index;
-    if (key.startsWith('Arrow')) lostTextAt.current = null;
+    const isArrow = key.startsWith('Arrow');
+    if (isArrow) lostTextAt.current = null;
     const action = actionOf(event, form);
     if (!action || isCovered(bar.current)) return;
     event.preventDefault();
-    if (key !== 'Enter' || lostTextAt.current !== form.index) action();
+    if (isArrow) {
+      endKeyNotice();
+      // The Enter key that follows picks the highlighted option, and not the button that had the focus.
+      if (!(target as Element).closest(OPTION)) bar.current.focus({ preventScroll: true });
+    }
+    if (!isKeyNotice() && (key !== 'Enter' || lostTextAt.current !== form.index)) action();
   });
 
   useEffect(() => {
@@ -41,9 +51,9 @@ function actionOf({ key, repeat, target }: KeyboardEvent, form: QuestionForm): (
   if (within('[role="dialog"], [role="menu"], [data-side-panel]')) return undefined;
   // A key that is still held since it sent a prompt, gave an answer or closed something must not answer this question.
   if (key === 'Escape') return repeat || hasOpenLayer() ? undefined : form.close;
-  if (within(TEXT_FIELD)) return undefined;
+  if (within(TEXT_FIELD) && !(key.startsWith('Arrow') && within(EMPTY_COMPOSER))) return undefined;
   if (key === 'Enter') {
-    if (within(CONTROL) && !within('[data-question-option]')) return undefined;
+    if (within(CONTROL) && !within(OPTION)) return undefined;
     return () => repeat || form.pick(form.highlight);
   }
   const count = form.current?.options.length ?? 0;

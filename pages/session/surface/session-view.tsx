@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useId, useMemo, useReducer, useRef, useState } from 'react';
+import { useCallback, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { MessageList } from '../../conversation/list/message-list.tsx';
 import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
@@ -66,13 +66,23 @@ export function SessionView(props: SessionViewProps) {
   // While the session is being loaded, it counts as idle.
   const isLoaded = !opening && !runtime.loading && !runtime.error;
   const waitsForNothing = isLoaded && status.type === 'idle' && !question && !closed;
+  const takeTexts = useStableCallback(() => {
+    if (sessionId) composer.current?.addLines(() => takeUnansweredTexts(sessionId));
+  });
   useEffect(() => {
-    if (!waitsForNothing || !sessionId) return;
+    if (!waitsForNothing) return;
     // The editor of a view that has just been mounted is ready after its second render.
-    const timer = setTimeout(() => composer.current?.addLines(() => takeUnansweredTexts(sessionId)));
+    const timer = setTimeout(takeTexts);
     return () => clearTimeout(timer);
-  }, [waitsForNothing, sessionId]);
-  const [sentPrompts, countSentPrompt] = useReducer((count: number) => count + 1, 0);
+  }, [waitsForNothing, takeTexts]);
+  // When a question ends while it is shown, the user may be writing the answer, and goes on in the composer.
+  const isAsked = question !== null;
+  const wasAsked = useRef(false);
+  useLayoutEffect(() => {
+    if (wasAsked.current && !isAsked && !closed) takeTexts();
+    wasAsked.current = isAsked;
+  }, [isAsked, closed, takeTexts]);
+  const [composerEmpty, setComposerEmpty] = useState(true);
 
   return (
     <>
@@ -130,7 +140,7 @@ export function SessionView(props: SessionViewProps) {
           replies={runtime}
           sessionId={selection.sessionId}
           visible={visible}
-          sentPrompts={sentPrompts}
+          hasDraft={!composerEmpty}
           onStop={sending.stop}
           onFocusComposer={() => composer.current?.focus()}
         >
@@ -140,7 +150,7 @@ export function SessionView(props: SessionViewProps) {
               {...setup.composerProps}
               {...noticeProps}
               onSend={sending.submit}
-              onSent={countSentPrompt}
+              onEmptyChange={setComposerEmpty}
               onAbort={sending.stop}
               onQueue={sending.enqueue}
               busy={running}
