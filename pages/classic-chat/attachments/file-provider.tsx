@@ -44,36 +44,43 @@ export function FileProvider({ children }: { children: ReactNode }) {
   const [fileList, setFileList] = useState<ChatAttachment[]>([]);
   const [uploading, setUploading] = useState(false);
   const [preview, setPreview] = useState(NO_PREVIEW);
-  /** The paths in the list. Kept in a reference, because a second file may be added before the next render. */
-  const paths = useRef(new Set<string>());
+  /** The latest upload of each file in the list, by its path. */
+  const uploads = useRef(new Map<string, symbol>());
   const latestPreview = useRef(0);
   const choosing = useRef(false);
 
   const operations = useMemo(() => {
     const replaceFiles = (files: ChatAttachment[]) => {
-      paths.current = new Set(files.map(({ filePath }) => filePath));
+      const kept = files.map(({ filePath }) => filePath);
+      for (const path of uploads.current.keys()) if (!kept.includes(path)) uploads.current.delete(path);
       setFileList(files);
     };
     const handleFileRemove = ({ filePath }: Pick<ChatAttachment, 'filePath'>) => {
-      paths.current.delete(filePath);
+      uploads.current.delete(filePath);
       setFileList((list) => list.filter((each) => each.filePath !== filePath));
+    };
+    const addFile = async ({ filePath, fileExtension, fileSize, originalName = '' }: ImageFile) => {
+      const upload = Symbol(filePath);
+      uploads.current.set(filePath, upload);
+      const added = { filePath, fileExtension, fileSize, originalName, status: 0, fileKey: '' };
+      const replace = (file: ChatAttachment) => (list: ChatAttachment[]) =>
+        list.map((each) => (each.filePath === filePath ? file : each));
+      // A file that is chosen again may have been changed since.
+      setFileList((list) =>
+        list.some((each) => each.filePath === filePath) ? replace(added)(list) : [...list, added],
+      );
+      const uploaded = await classicChatApi.chatUploadFile({ filePath }, SILENT).catch(logged);
+      // The user may have removed the file meanwhile, or chosen it again.
+      if (uploads.current.get(filePath) !== upload) return;
+      const fileKey = uploaded?.code === 0 && uploaded.data?.fileKey;
+      if (fileKey) return setFileList(replace({ ...added, status: 1, fileKey }));
+      handleFileRemove({ filePath });
+      toast.error(uploaded?.msg || t('fileOps.uploadFailed'));
     };
     const addChosenFile = async ({ code, data, msg }: ActionResult<ImageFile> | ActionResult<null>) => {
       if (code !== 0) return;
       if (!data) return toast.error(msg);
-      const { filePath, fileExtension, fileSize, originalName = '' } = data;
-      if (paths.current.has(filePath)) return;
-      paths.current.add(filePath);
-      setFileList((list) => [...list, { filePath, fileExtension, fileSize, originalName, status: 0, fileKey: '' }]);
-      const uploaded = await classicChatApi.chatUploadFile({ filePath }, SILENT).catch(logged);
-      const fileKey = uploaded?.code === 0 && uploaded.data?.fileKey;
-      if (fileKey) {
-        const withKey = (each: ChatAttachment) => (each.filePath === filePath ? { ...each, status: 1, fileKey } : each);
-        setFileList((list) => list.map(withKey));
-      } else if (paths.current.has(filePath)) {
-        handleFileRemove({ filePath });
-        toast.error(uploaded?.msg || t('fileOps.uploadFailed'));
-      }
+      await addFile(data);
     };
     const closePreview = () => {
       latestPreview.current += 1;
