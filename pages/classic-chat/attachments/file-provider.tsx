@@ -24,8 +24,8 @@ interface FileState {
   imageUrl: string;
   /** Lets the user choose a file. */
   handleFileUpload(): Promise<void>;
-  /** Adds the image from the clipboard. */
-  handleClipboardUpload(): Promise<void>;
+  /** Adds the pictures that were copied as files, else the image from the clipboard. */
+  handleClipboardUpload(pictures: readonly File[]): Promise<void>;
   handleFileRemove(file: Pick<ChatAttachment, 'filePath'>): void;
   /** Shows an uploaded file in the preview panel. */
   handleFileClick(file: ChatAttachment | CloudFileMeta): Promise<void>;
@@ -33,6 +33,9 @@ interface FileState {
 }
 
 const FileContext = createContext<FileState | null>(null);
+/** What the host's dialog lets the user choose, "tool.uploadHint" says. */
+const ACCEPTED_PICTURE = /\.(?:jpe?g|png)$/i;
+const LARGEST_FILE_BYTES = 20_971_520;
 const NO_PREVIEW = { shown: false, name: '', url: '' };
 
 /**
@@ -108,9 +111,15 @@ export function FileProvider({ children }: { children: ReactNode }) {
           setUploading(false);
         }
       },
-      async handleClipboardUpload() {
+      async handleClipboardUpload(pictures: readonly File[]) {
         try {
-          await addChosenFile(await classicChatApi.clipboardUpload());
+          const copied = (await Promise.all(pictures.map(copiedFile))).filter((file) => file !== null);
+          if (copied.length === 0) return await addChosenFile(await classicChatApi.clipboardUpload());
+          const accepted = copied.filter(
+            ({ filePath, fileSize }) => ACCEPTED_PICTURE.test(filePath) && fileSize <= LARGEST_FILE_BYTES,
+          );
+          if (accepted.length < copied.length) toast.error(t('tool.uploadHint'));
+          await Promise.all(accepted.map(addFile));
         } catch (error) {
           logged(error);
           toast.error(t('fileOps.uploadFailed'));
@@ -147,6 +156,13 @@ export function FileProvider({ children }: { children: ReactNode }) {
 
 export function useFileContext(): FileState {
   return useProvided(FileContext, 'useFileContext must be used within a FileProvider');
+}
+
+/** Null for a picture without a file, such as a screenshot. The host reads it from the clipboard. */
+async function copiedFile(picture: File): Promise<ImageFile | null> {
+  const filePath = await classicChatApi.localPathOf(picture);
+  const { name: originalName, size: fileSize } = picture;
+  return filePath ? { filePath, fileExtension: originalName.split('.').pop() ?? '', fileSize, originalName } : null;
 }
 
 const logged = (error: unknown) => rendererLogger.error('[FileProvider]', error);
