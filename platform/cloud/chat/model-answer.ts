@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { eventOf } from '../http/event-stream.ts';
+import { eventOf, liveEventStream } from '../http/event-stream.ts';
 import type { ConnectedModel } from '../router/connected-model.ts';
 import type { FileStore } from '../store/file-store.ts';
 
@@ -20,6 +20,8 @@ interface AskedModel {
 }
 
 const PICTURE_TYPES: Record<string, string> = { jpg: 'image/jpeg', jpeg: 'image/jpeg', png: 'image/png' };
+/** The program waits two minutes for the beginning of an answer. */
+const LONGEST_WAIT_MS = 30_000;
 const PARAGRAPH_END = /\n\s*\n/;
 
 const Words = z.string().nullish();
@@ -43,7 +45,19 @@ export class ModelAnswers {
   ) {}
 
   /** Returns a stream of the chat's events, or an error status, after which the program retries or informs the user. */
-  async answer({ model, messages, signal, onThought }: AskedModel): Promise<Response> {
+  async answer(asked: AskedModel): Promise<Response> {
+    const reply = this.replyTo(asked);
+    // Many servers answer only with the first word, which a slow model may take minutes for.
+    const longWait = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS).unref());
+    try {
+      await Promise.race([reply, longWait]);
+    } catch {
+      return new Response(null, { status: 502 });
+    }
+    return liveEventStream(answerEvents(reply, asked.onThought));
+  }
+
+  private async replyTo({ model, messages, signal }: AskedModel): Promise<Response> {
     const ask = async (withPictures: boolean) => {
       const conversation = await this.conversationOf(messages, withPictures);
       return this.connected.complete({ model, messages: conversation, stream: true }, signal);
@@ -53,12 +67,11 @@ export class ModelAnswers {
       // Many models read text only. A picture in the conversation must not end it.
       if (reply.status === 400 && messages.some(({ role }) => role === 'file')) reply = await ask(false);
       if (!reply.ok) throw new Error(`HTTP ${reply.status} ${(await reply.text()).slice(0, 500)}`);
-      const events = ReadableStream.from(answerEvents(reply, onThought));
-      return new Response(events, { headers: { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache' } });
+      return reply;
     } catch (error) {
       const cause = error instanceof Error ? (error.cause ?? error) : error;
       if (!signal.aborted) console.log(`模型未能回答 / The model did not answer: ${cause}`);
-      return new Response(null, { status: 502 });
+      throw error;
     }
   }
 
@@ -97,12 +110,15 @@ function textPart(text: string): ContentPart & { type: 'text' } {
   return { type: 'text', text };
 }
 
-async function* answerEvents(reply: Response, onThought: (steps: string[]) => void): AsyncGenerator<Uint8Array> {
+async function* answerEvents(
+  reply: Promise<Response>,
+  onThought: (steps: string[]) => void,
+): AsyncGenerator<Uint8Array> {
   const event = (type: string, message: string) => eventOf(JSON.stringify({ type, message }));
   yield event('agent', '');
   const steps: string[] = [];
   let thought = '';
-  for await (const { text, reasoning } of deltasOf(reply)) {
+  for await (const { text, reasoning } of deltasOf(await reply)) {
     thought += reasoning;
     // Each paragraph is a separate step, and is sent when it is complete.
     const paragraphs = thought.split(PARAGRAPH_END);
