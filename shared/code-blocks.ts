@@ -7,6 +7,12 @@ export function closeCodeBlock(text: string): string {
   return fence ? `${text.replace(/\n+$/, '')}\n${fence}` : text;
 }
 
+/** Whether what follows the text is code, in a block or in a line. */
+export function endsInCode(text: string): boolean {
+  const backticks = text.slice(text.lastIndexOf('\n') + 1).split('`').length - 1;
+  return openFence(text) !== '' || backticks % 2 === 1;
+}
+
 /** The line that would end the last block of code; "" when it has ended. */
 function openFence(text: string): string {
   let open = '';

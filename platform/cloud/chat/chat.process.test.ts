@@ -122,7 +122,7 @@ it('has a connected model answer, with the conversation, its pictures and the st
     { role: 'file', content: `${fileKey},${report}` },
     { role: 'user', content: 'And this?' },
   ];
-  const steps = [{ reasoning: 'A pic' }, { reasoning: 'ture.\n\nSmall.' }, { text: 'A ' }, { text: 'dot.' }];
+  const steps = [{ reasoning: 'A pic' }, { reasoning: 'ture.\n\nSmall.' }, { text: 'A ' }, { text: '<a:b>dot</a:b>.' }];
   provider.reply({ status: 400, body: 'no pictures' }, steps);
   const events = await eventsOf(await user.request('POST', 'ask', { messages, questionId, model, search: 0 }));
   expect(events.map(({ type, message }) => `${type} ${message}`)).toEqual([
@@ -130,7 +130,8 @@ it('has a connected model answer, with the conversation, its pictures and the st
     'thinking A picture.',
     'thinking Small.',
     'stream A ',
-    'stream dot.',
+    'stream <a:b>dot',
+    'stream </a:b>.',
   ]);
 
   const [withPicture, asText] = provider.calls.map(({ body }) => (body as { messages: unknown[] }).messages);

@@ -23,6 +23,8 @@ const PICTURE_TYPES: Record<string, string> = { jpg: 'image/jpeg', jpeg: 'image/
 /** The program waits two minutes for the beginning of an answer. */
 const LONGEST_WAIT_MS = 30_000;
 const PARAGRAPH_END = /\n\s*\n/;
+/** The program takes "<a:b>…</a:b>" in one event for an internal note, and removes it. A model writes no such notes. */
+const BEFORE_CLOSING_TAG = /(?=<\/[\w-]+:[\w-]+>)/;
 
 const Words = z.string().nullish();
 const Chunk = z.object({
@@ -127,7 +129,7 @@ async function* answerEvents(
       steps.push(step);
       yield event('thinking', step);
     }
-    if (text) yield event('stream', text);
+    if (text) yield* text.split(BEFORE_CLOSING_TAG).map((piece) => event('stream', piece));
   }
   onThought(steps);
   yield eventOf('[DONE]');
