@@ -4,7 +4,7 @@ const FENCE_LINE = /^((?:[ \t>]|(?:[-*+]|\d{1,9}[.)])[ \t])*)(`{3,}|~{3,})(.*)$/
 /** The text with an end for the block of code in which it breaks off, so that what follows is not a part of the code. */
 export function closeCodeBlock(text: string): string {
   const fence = openFence(text);
-  return fence ? `${text.replace(/\n+$/, '')}\n${fence}` : text;
+  return fence ? `${text}${text.endsWith('\n') ? '' : '\n'}${fence}` : text;
 }
 
 /** Whether what follows the text is code, in a block or in a line. */

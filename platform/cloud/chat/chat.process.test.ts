@@ -158,3 +158,13 @@ it('breaks its own stream when the model breaks off, and answers an error when i
   await expect(ask().then((answer) => answer.text())).rejects.toThrow('terminated');
   expect((await ask()).status).toBe(502);
 });
+
+it("says below an answer that it has reached the model's output limit, also when that ends a block of code", async () => {
+  const { provider, user } = await userWithModel();
+  const { questionId } = await user.ask('继续');
+  provider.reply([{ reasoning: 'Long' }, { text: '```js\nlet a' }, { finish: 'length' }]);
+  const messages = [{ role: 'user', content: '写代码' }];
+  const events = await eventsOf(await user.request('POST', 'ask', { messages, questionId, model, search: 0 }));
+  const answer = events.flatMap(({ type, message }) => (type === 'stream' ? message : [])).join('');
+  expect(answer).toBe('```js\nlet a\n```\n\n（回答达到了模型的输出上限。发送“继续”可以接着生成）');
+});

@@ -1,5 +1,7 @@
+import { closeCodeBlock } from '@velmor/shared/code-blocks';
 import { z } from 'zod';
 import { eventOf, liveEventStream } from '../http/event-stream.ts';
+import { isChinese } from '../router/built-in-model.ts';
 import type { ConnectedModel } from '../router/connected-model.ts';
 import type { FileStore } from '../store/file-store.ts';
 
@@ -17,6 +19,13 @@ interface AskedModel {
   signal: AbortSignal;
   /** Gets the paragraphs of the model's reasoning, when the answer is complete. */
   onThought(steps: string[]): void;
+}
+
+interface Delta {
+  content: string;
+  reasoning: string;
+  /** The answer ends here because it has reached the model's output limit. */
+  isCut: boolean;
 }
 
 const PICTURE_TYPES: Record<string, string> = { jpg: 'image/jpeg', jpeg: 'image/jpeg', png: 'image/png' };
@@ -56,7 +65,7 @@ export class ModelAnswers {
     } catch {
       return new Response(null, { status: 502 });
     }
-    return liveEventStream(answerEvents(reply, asked.onThought));
+    return liveEventStream(answerEvents(reply, asked));
   }
 
   private async replyTo({ model, messages, signal }: AskedModel): Promise<Response> {
@@ -114,14 +123,18 @@ function textPart(text: string): ContentPart & { type: 'text' } {
 
 async function* answerEvents(
   reply: Promise<Response>,
-  onThought: (steps: string[]) => void,
+  { messages, onThought }: AskedModel,
 ): AsyncGenerator<Uint8Array> {
   const event = (type: string, message: string) => eventOf(JSON.stringify({ type, message }));
   yield event('agent', '');
   const steps: string[] = [];
   let thought = '';
-  for await (const { text, reasoning } of deltasOf(await reply)) {
+  let answer = '';
+  for await (const { content, reasoning, isCut } of deltasOf(await reply)) {
     thought += reasoning;
+    answer += content;
+    const notice = isCut ? `${closeCodeBlock(answer).slice(answer.length)}\n\n${cutNotice(messages)}` : '';
+    const text = content + notice;
     // Each paragraph is a separate step, and is sent when it is complete.
     const paragraphs = thought.split(PARAGRAPH_END);
     thought = text ? '' : (paragraphs.pop() ?? '');
@@ -135,8 +148,15 @@ async function* answerEvents(
   yield eventOf('[DONE]');
 }
 
+function cutNotice(messages: ChatMessage[]): string {
+  const question = messages.findLast(({ role }) => role === 'user')?.content ?? '';
+  return isChinese(question)
+    ? '（回答达到了模型的输出上限。发送“继续”可以接着生成）'
+    : `(The answer reached the model's output limit. Send "continue" for the rest.)`;
+}
+
 /** Throws when the model breaks off. The connection then breaks too, and the program asks again. */
-async function* deltasOf(reply: Response): AsyncGenerator<{ text: string; reasoning: string }> {
+async function* deltasOf(reply: Response): AsyncGenerator<Delta> {
   const decoder = new TextDecoder();
   let waiting = '';
   let finished = false;
@@ -152,7 +172,8 @@ async function* deltasOf(reply: Response): AsyncGenerator<{ text: string; reason
       const { delta, finish_reason: reason } = choices?.[0] ?? {};
       if (reason) finished = true;
       const reasoning = delta?.reasoning_content || delta?.reasoning || '';
-      if (delta?.content || reasoning) yield { text: delta?.content ?? '', reasoning };
+      const isCut = reason === 'length';
+      if (delta?.content || reasoning || isCut) yield { content: delta?.content ?? '', reasoning, isCut };
     }
   }
   if (!finished) throw new Error('The model has broken off its answer.');
