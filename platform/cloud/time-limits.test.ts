@@ -6,8 +6,11 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import { Accounts } from './accounts/accounts.ts';
+import { ModelAnswers } from './chat/model-answer.ts';
 import { Registry } from './remote/registry.ts';
 import { Tunnel } from './remote/tunnel.ts';
+import type { ConnectedModel } from './router/connected-model.ts';
+import { FileStore } from './store/file-store.ts';
 
 const PHONE = '13800138000';
 
@@ -65,4 +68,46 @@ it('tells the desktop that a phone has disconnected, a minute after its last req
   expect([tunnel.devices().length, sent.at(-1)]).toEqual([0, { type: 'mobile_disconnected', deviceId: 'p1' }]);
   socket.emit('close');
   expect(vi.getTimerCount()).toBe(0);
+});
+
+it('sends something every two minutes while a slow model is silent, before its answer and during it', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const chunk = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta, finish_reason: 'stop' }] })}\n\n`;
+  const after = (minutes: number) => new Promise((resolve) => setTimeout(resolve, minutes * 60_000));
+  async function* slowAnswer() {
+    for (const delta of [
+      { reasoning: 'One long paragraph, ' },
+      { reasoning: 'whole only now.' },
+      { content: 'Yes.' },
+    ]) {
+      yield Buffer.from(chunk(delta));
+      await after(4);
+    }
+  }
+  // A stand-in, because a real server would need the real clock.
+  const complete = () => after(4).then(() => new Response(ReadableStream.from(slowAnswer())));
+  const answers = new ModelAnswers({ complete } as unknown as ConnectedModel, new FileStore(data));
+  const messages = [{ role: 'user', content: 'Q' }];
+  const arrivals = [Date.now()];
+  let received = '';
+  const read = async ({ body }: Response) => {
+    for await (const bytes of body ?? []) {
+      received += Buffer.from(bytes).toString();
+      arrivals.push(Date.now());
+    }
+  };
+  const { signal } = new AbortController();
+  const reading = answers.answer({ model: '', messages, signal, onThought() {} }).then(read);
+  await vi.advanceTimersByTimeAsync(20 * 60_000);
+  await reading;
+  expect(received.split('\n\n').filter((block) => block !== ':')).toEqual([
+    'data: {"type":"agent","message":""}',
+    'data: {"type":"thinking","message":"One long paragraph, whole only now."}',
+    'data: {"type":"stream","message":"Yes."}',
+    'data: [DONE]',
+    '',
+  ]);
+  const gaps = arrivals.slice(1).map((time, index) => time - (arrivals[index] ?? 0));
+  expect(Math.max(...gaps)).toBeLessThan(120_000);
 });

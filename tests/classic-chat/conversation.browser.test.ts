@@ -304,3 +304,17 @@ it('keeps the place of a reader who has scrolled up when the column gets narrowe
   await expect.poll(() => list.evaluate((element) => element.clientWidth < 900)).toBe(true);
   expect(await lineInView()).toBe(line);
 });
+
+it('keeps its conversation open when the user presses the back button of the mouse in work mode', async () => {
+  const { page, chat, model } = await userInChat();
+  model.reply('Here');
+  await chat.ask('Where?');
+  await chat.says('Here');
+  await page.getByText('工作模式', { exact: true }).click();
+  await page.evaluate(`new Promise((went) => {
+    addEventListener('popstate', went, { once: true });
+    history.back();
+  })`);
+  await chat.enter();
+  await chat.says('Here');
+});

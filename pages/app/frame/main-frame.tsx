@@ -1,6 +1,6 @@
 import { PanelLeft, SquarePen } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
-import { useLocation, useNavigate } from 'react-router';
+import { useBlocker, useLocation, useNavigate } from 'react-router';
 import { LeaveRecordingQuestion } from '../../classic-chat/dictation/leave-recording-question.tsx';
 import { BEGIN_CHAT } from '../../classic-chat/model/new-chat.ts';
 import { useResearchContext } from '../../classic-chat/sources/research-provider.tsx';
@@ -44,6 +44,12 @@ export function MainFrame({ children }: { children: ReactNode }) {
   useEffect(() => {
     if (!inWorkMode) dispatchWindowEvent('halden:gotoSession');
   }, [inWorkMode]);
+
+  // The mouse's back button, for one, would open another conversation in the hidden chat mode.
+  const blocker = useBlocker(({ historyAction }) => inWorkMode && historyAction === 'POP');
+  useEffect(() => {
+    if (blocker.state === 'blocked') blocker.reset();
+  }, [blocker]);
 
   const toggleSidebar = () => {
     if (sideOpen) analytics.ui.closeSidebar();

@@ -24,8 +24,8 @@ interface FileState {
   imageUrl: string;
   /** Lets the user choose a file. */
   handleFileUpload(): Promise<void>;
-  /** Adds the image from the clipboard. */
-  handleClipboardUpload(): Promise<void>;
+  /** Adds the pictures that were copied as files, else the image from the clipboard. */
+  handleClipboardUpload(pictures: readonly File[]): Promise<void>;
   handleFileRemove(file: Pick<ChatAttachment, 'filePath'>): void;
   /** Shows an uploaded file in the preview panel. */
   handleFileClick(file: ChatAttachment | CloudFileMeta): Promise<void>;
@@ -33,6 +33,9 @@ interface FileState {
 }
 
 const FileContext = createContext<FileState | null>(null);
+/** What the host's dialog lets the user choose, "tool.uploadHint" says. */
+const ACCEPTED_PICTURE = /\.(?:jpe?g|png)$/i;
+const LARGEST_FILE_BYTES = 20_971_520;
 const NO_PREVIEW = { shown: false, name: '', url: '' };
 
 /**
@@ -44,36 +47,43 @@ export function FileProvider({ children }: { children: ReactNode }) {
   const [fileList, setFileList] = useState<ChatAttachment[]>([]);
   const [uploading, setUploading] = useState(false);
   const [preview, setPreview] = useState(NO_PREVIEW);
-  /** The paths in the list. Kept in a reference, because a second file may be added before the next render. */
-  const paths = useRef(new Set<string>());
+  /** The latest upload of each file in the list, by its path. */
+  const uploads = useRef(new Map<string, symbol>());
   const latestPreview = useRef(0);
   const choosing = useRef(false);
 
   const operations = useMemo(() => {
     const replaceFiles = (files: ChatAttachment[]) => {
-      paths.current = new Set(files.map(({ filePath }) => filePath));
+      const kept = files.map(({ filePath }) => filePath);
+      for (const path of uploads.current.keys()) if (!kept.includes(path)) uploads.current.delete(path);
       setFileList(files);
     };
     const handleFileRemove = ({ filePath }: Pick<ChatAttachment, 'filePath'>) => {
-      paths.current.delete(filePath);
+      uploads.current.delete(filePath);
       setFileList((list) => list.filter((each) => each.filePath !== filePath));
+    };
+    const addFile = async ({ filePath, fileExtension, fileSize, originalName = '' }: ImageFile) => {
+      const upload = Symbol(filePath);
+      uploads.current.set(filePath, upload);
+      const added = { filePath, fileExtension, fileSize, originalName, status: 0, fileKey: '' };
+      const replace = (file: ChatAttachment) => (list: ChatAttachment[]) =>
+        list.map((each) => (each.filePath === filePath ? file : each));
+      // A file that is chosen again may have been changed since.
+      setFileList((list) =>
+        list.some((each) => each.filePath === filePath) ? replace(added)(list) : [...list, added],
+      );
+      const uploaded = await classicChatApi.chatUploadFile({ filePath }, SILENT).catch(logged);
+      // The user may have removed the file meanwhile, or chosen it again.
+      if (uploads.current.get(filePath) !== upload) return;
+      const fileKey = uploaded?.code === 0 && uploaded.data?.fileKey;
+      if (fileKey) return setFileList(replace({ ...added, status: 1, fileKey }));
+      handleFileRemove({ filePath });
+      toast.error(uploaded?.msg || t('fileOps.uploadFailed'));
     };
     const addChosenFile = async ({ code, data, msg }: ActionResult<ImageFile> | ActionResult<null>) => {
       if (code !== 0) return;
       if (!data) return toast.error(msg);
-      const { filePath, fileExtension, fileSize, originalName = '' } = data;
-      if (paths.current.has(filePath)) return;
-      paths.current.add(filePath);
-      setFileList((list) => [...list, { filePath, fileExtension, fileSize, originalName, status: 0, fileKey: '' }]);
-      const uploaded = await classicChatApi.chatUploadFile({ filePath }, SILENT).catch(logged);
-      const fileKey = uploaded?.code === 0 && uploaded.data?.fileKey;
-      if (fileKey) {
-        const withKey = (each: ChatAttachment) => (each.filePath === filePath ? { ...each, status: 1, fileKey } : each);
-        setFileList((list) => list.map(withKey));
-      } else if (paths.current.has(filePath)) {
-        handleFileRemove({ filePath });
-        toast.error(uploaded?.msg || t('fileOps.uploadFailed'));
-      }
+      await addFile(data);
     };
     const closePreview = () => {
       latestPreview.current += 1;
@@ -101,9 +111,15 @@ export function FileProvider({ children }: { children: ReactNode }) {
           setUploading(false);
         }
       },
-      async handleClipboardUpload() {
+      async handleClipboardUpload(pictures: readonly File[]) {
         try {
-          await addChosenFile(await classicChatApi.clipboardUpload());
+          const copied = (await Promise.all(pictures.map(copiedFile))).filter((file) => file !== null);
+          if (copied.length === 0) return await addChosenFile(await classicChatApi.clipboardUpload());
+          const accepted = copied.filter(
+            ({ filePath, fileSize }) => ACCEPTED_PICTURE.test(filePath) && fileSize <= LARGEST_FILE_BYTES,
+          );
+          if (accepted.length < copied.length) toast.error(t('tool.uploadHint'));
+          await Promise.all(accepted.map(addFile));
         } catch (error) {
           logged(error);
           toast.error(t('fileOps.uploadFailed'));
@@ -140,6 +156,13 @@ export function FileProvider({ children }: { children: ReactNode }) {
 
 export function useFileContext(): FileState {
   return useProvided(FileContext, 'useFileContext must be used within a FileProvider');
+}
+
+/** Null for a picture without a file, such as a screenshot. The host reads it from the clipboard. */
+async function copiedFile(picture: File): Promise<ImageFile | null> {
+  const filePath = await classicChatApi.localPathOf(picture);
+  const { name: originalName, size: fileSize } = picture;
+  return filePath ? { filePath, fileExtension: originalName.split('.').pop() ?? '', fileSize, originalName } : null;
 }
 
 const logged = (error: unknown) => rendererLogger.error('[FileProvider]', error);

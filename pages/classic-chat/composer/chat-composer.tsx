@@ -67,7 +67,8 @@ export function ChatComposer(props: ChatComposerProps) {
     void send();
   };
   const paste = ({ clipboardData }: ClipboardEvent) => {
-    if ([...clipboardData.items].some(({ type }) => type.startsWith('image/'))) void handleClipboardUpload();
+    const pictures = [...clipboardData.files].filter(({ type }) => type.startsWith('image/'));
+    if (pictures.length > 0) void handleClipboardUpload(pictures);
   };
   const appendText = (dictated: string) => {
     editTypedText((current) => (current === '' || /\s$/.test(current) ? current : `${current} `) + dictated);

@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { createMemoryRouter, MemoryRouter, RouterProvider } from 'react-router';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -21,6 +21,7 @@ function showHistory(stubObserver = stubResizeObserver) {
     updateConversation: vi.fn(async (): Promise<unknown> => null),
     loadMoreConversation: vi.fn(async (): Promise<unknown> => null),
     retitleConversation: vi.fn(),
+    removeConversation: vi.fn(async (): Promise<unknown> => null),
   };
   const element = <ConversationHistory source={source} />;
   const router = createMemoryRouter([{ path: '*', element }], { initialEntries: ['/chat/7'] });
@@ -115,9 +116,10 @@ test('an empty name changes nothing, a refused one keeps its field open, and del
   expect(source.retitleConversation.mock.calls).toEqual([[7, '旅行']]);
 
   await choose('删除');
-  fireEvent.click(await screen.findByText('确认'));
+  within(await screen.findByRole('dialog')).getByText('Trip');
+  fireEvent.click(screen.getByText('确认'));
   await waitFor(() => expect(router.state.location.pathname).toBe('/'));
-  expect(source.updateConversation).toHaveBeenCalledWith({ page: 1, pageSize: 30 });
+  expect(source.removeConversation.mock.calls).toEqual([[7]]);
 });
 
 test('a renamed conversation still has its new name when the user returns from work mode', async () => {
@@ -165,8 +167,8 @@ test('a lost connection is reported, and a conversation keeps its place', async 
   await choose('删除');
   fireEvent.click(await screen.findByText('确认'));
   await waitFor(() => expect(toasts()).toEqual(['请求失败']));
-  screen.getByText('Trip');
-  expect(source.updateConversation).not.toHaveBeenCalled();
+  screen.getByText('Trip', { selector: 'a *' });
+  expect(source.removeConversation).not.toHaveBeenCalled();
 });
 
 test.each([

@@ -17,7 +17,6 @@ import { useFilledList } from './filled-list.ts';
 import { PULL_RELEASE_DISTANCE, usePullToRefresh } from './pull-to-refresh.ts';
 
 const LOAD_MORE_WITHIN_PX = 100;
-const PAGE_SIZE = 30;
 
 /** The cloud chat's conversations, in pages. */
 export interface ConversationSource {
@@ -28,6 +27,7 @@ export interface ConversationSource {
   updateConversation(wanted: { page: number; pageSize: number }): Promise<unknown>;
   loadMoreConversation(wanted: { page: number }): Promise<unknown>;
   retitleConversation(conversationId: number, question: string): void;
+  removeConversation(conversationId: number): Promise<unknown>;
 }
 
 /** The sidebar's body in chat mode. */
@@ -54,7 +54,7 @@ export function ConversationHistory({ source }: { source: ConversationSource }) 
 
 function ConversationList(source: ConversationSource) {
   const { conversationList, pagination, loadFailed } = source;
-  const { updateConversation, loadMoreConversation, retitleConversation } = source;
+  const { updateConversation, loadMoreConversation, retitleConversation, removeConversation } = source;
   const { t } = useTranslation();
   const list = useRef<HTMLDivElement>(null);
   const [loading, setLoading] = useState<'refreshing' | 'loadingMore' | null>(null);
@@ -73,9 +73,8 @@ function ConversationList(source: ConversationSource) {
     load('loadingMore', () => loadMoreConversation({ page: pagination.page + 1 }));
   };
   useNewConversationInView(list, conversationList);
-  // A deletion brings back the first page alone. At its end, the user could not scroll to load the next one.
+  // A new conversation brings back the first page alone. At its end, the user could not scroll to load the next one.
   useFilledList(list, conversationList, loading === null, loadMoreConversations, isEndFar);
-  const reloadFirstPage = () => void updateConversation({ page: 1, pageSize: PAGE_SIZE }).catch(logFailure);
   const pullDistance = usePullToRefresh(list, loading === null, refreshConversations);
 
   const groups = groupChatHistory(conversationList).filter(({ items }) => items.length > 0);
@@ -92,7 +91,7 @@ function ConversationList(source: ConversationSource) {
               key={item.conversationId}
               item={item}
               onRename={(question) => retitleConversation(item.conversationId, question)}
-              onDelete={reloadFirstPage}
+              onDelete={() => void removeConversation(item.conversationId).catch(logFailure)}
             />
           ))}
         </section>

@@ -99,7 +99,10 @@ export function ConversationItem({ item, clickCallback, onRename, onDelete }: Co
           ]}
           onItemClick={({ key }) => {
             if (key === RENAME) setRenaming(true);
-            else confirm({ danger: true, title: t('chat.deleteConversation'), onConfirm: remove });
+            else {
+              const details = <p className="line-clamp-3 text-ink-2 wrap-anywhere">{title}</p>;
+              confirm({ danger: true, title: t('chat.deleteConversation'), details, onConfirm: remove });
+            }
           }}
         >
           <IconButton size={24} title={t('common.actions')} aria-haspopup="menu" aria-expanded={menuOpen}>

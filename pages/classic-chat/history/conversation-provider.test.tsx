@@ -66,6 +66,34 @@ test('a page is appended only to the one before it, so that no conversation is s
   expect([ids(), result.current.pagination.page]).toEqual([[1], 1]);
 });
 
+test('a deletion takes out one row at once, and leaves the others and the place of the next page', async () => {
+  let stored = Array.from({ length: 75 }, (_, index) => 75 - index);
+  installTestHost({
+    getUserInfo: () => success({ userInfo: { phone: '13800138000' }, isVisitor: false }),
+    getConversationList: (params) => {
+      const { page, pageSize } = (params as { data: { page: number; pageSize: number } }).data;
+      const end = page * pageSize;
+      const items = stored.slice(end - pageSize, end).map((conversationId) => ({ conversationId }));
+      return success({ items, total: stored.length, hasMore: end < stored.length });
+    },
+  });
+  const { result } = renderHook(useConversation, { wrapper: Providers });
+  const ids = () => result.current.conversationList.map(({ conversationId }) => conversationId);
+  await waitFor(() => expect(ids()).toHaveLength(30));
+  await act(() => result.current.loadMoreConversation({ page: 2 }));
+
+  stored = stored.filter((id) => id !== 20);
+  let reloaded: Promise<unknown> | undefined;
+  act(() => {
+    reloaded = result.current.removeConversation(20);
+  });
+  expect(ids()).toEqual(stored.slice(0, 59));
+  await act(async () => reloaded);
+  expect(ids()).toEqual(stored.slice(0, 60));
+  await act(() => result.current.loadMoreConversation({ page: result.current.pagination.page + 1 }));
+  expect(ids()).toEqual(stored);
+});
+
 test('a failed list is asked for again, ever more rarely and without further toasts, until it arrives', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

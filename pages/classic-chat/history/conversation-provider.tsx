@@ -2,6 +2,7 @@ import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useLocation, useMatch } from 'react-router';
 import { arrangementOf } from '../../shell/base/route-arrangement.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
 import { type CallOptions, SILENT } from '../../shell/host/page-bridge.ts';
 import { useProvided } from '../../shell/state/provided.ts';
@@ -29,6 +30,8 @@ interface ConversationState {
   loadMoreConversation(wanted: { page?: number }): Promise<void>;
   /** After a rename: the list gets its titles from the cloud only when it is loaded. */
   retitleConversation(conversationId: number, question: string): void;
+  /** After a deletion. The other rows stay, also those of further pages, so that the user keeps the place in the list. */
+  removeConversation(conversationId: number): Promise<void>;
   clearConversation(): void;
 }
 
@@ -83,7 +86,7 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
     async ({ page = 1 }) => {
       const loaded = await load(page, pageSize);
       if (typeof loaded !== 'object') return;
-      // The page may have been asked for twice, or before a deletion has shortened the list to its first page.
+      // The page may have been asked for twice, or before the list was loaded anew.
       setList((shown) => (page === shown.page + 1 ? { ...loaded, rows: [...shown.rows, ...loaded.rows] } : shown));
     },
     [load, pageSize],
@@ -92,6 +95,11 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
     const retitle = (row: ConversationSummary) => (row.conversationId === conversationId ? { ...row, question } : row);
     setList((shown) => ({ ...shown, rows: shown.rows.map(retitle) }));
   }, []);
+  const removeConversation = useStableCallback((conversationId: number) => {
+    setList((shown) => ({ ...shown, rows: shown.rows.filter((row) => row.conversationId !== conversationId) }));
+    // As many rows again, in one page: the rows after the deleted one have moved, and the next page would lack one.
+    return updateConversation({ pageSize: list.page * list.pageSize });
+  });
   const clearConversation = useCallback(() => {
     generation.current += 1;
     setList(NO_ROWS);
@@ -117,9 +125,18 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
   const state = useMemo<ConversationState>(() => {
     const { rows, failures, ...pagination } = list;
     const currentConversation = rows.find(({ conversationId }) => conversationId === openId) ?? rows[0];
-    const operations = { updateConversation, loadMoreConversation, retitleConversation, clearConversation };
+    const changes = { retitleConversation, removeConversation, clearConversation };
+    const operations = { updateConversation, loadMoreConversation, ...changes };
     return { conversationList: rows, currentConversation, pagination, loadFailed: failures > 0, ...operations };
-  }, [list, openId, updateConversation, loadMoreConversation, retitleConversation, clearConversation]);
+  }, [
+    list,
+    openId,
+    updateConversation,
+    loadMoreConversation,
+    retitleConversation,
+    removeConversation,
+    clearConversation,
+  ]);
   return <ConversationContext value={state}>{children}</ConversationContext>;
 }
 

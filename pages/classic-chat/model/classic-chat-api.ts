@@ -20,6 +20,8 @@ export const classicChatApi = {
   abortChat: () => sendToHost('abortChat'),
 
   chooseChatFile: () => callHost('chooseChatFile'),
+  /** "" for a file that exists only in memory. */
+  localPathOf: async (file: File) => (await window.hostBridge?.getFilePath(file)) ?? '',
   clipboardUpload: () => callHost('clipboardUpload'),
   chatUploadFile: (params: ParamsFor<'chatUploadFile'>, options?: CallOptions) =>
     callHost('chatUploadFile', params, options),

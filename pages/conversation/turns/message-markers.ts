@@ -154,7 +154,7 @@ function takeMentions(text: string, known: readonly WorkspaceSkill[]): { text: s
     if (!mentions) return piece;
     skills.push(...mentions.skills);
     if (mentions.text === '') return '';
-    const leading = index === 0 ? '' : piece.slice(0, piece.length - piece.trimStart().length);
+    const leading = index === 0 ? '' : (/^\s*\n/.exec(piece)?.[0] ?? '');
     return leading + mentions.text + piece.slice(piece.trimEnd().length);
   });
   return { text: pieces.join(''), skills };

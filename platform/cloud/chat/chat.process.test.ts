@@ -122,7 +122,7 @@ it('has a connected model answer, with the conversation, its pictures and the st
     { role: 'file', content: `${fileKey},${report}` },
     { role: 'user', content: 'And this?' },
   ];
-  const steps = [{ reasoning: 'A pic' }, { reasoning: 'ture.\n\nSmall.' }, { text: 'A ' }, { text: 'dot.' }];
+  const steps = [{ reasoning: 'A pic' }, { reasoning: 'ture.\n\nSmall.' }, { text: 'A ' }, { text: '<a:b>dot</a:b>.' }];
   provider.reply({ status: 400, body: 'no pictures' }, steps);
   const events = await eventsOf(await user.request('POST', 'ask', { messages, questionId, model, search: 0 }));
   expect(events.map(({ type, message }) => `${type} ${message}`)).toEqual([
@@ -130,7 +130,8 @@ it('has a connected model answer, with the conversation, its pictures and the st
     'thinking A picture.',
     'thinking Small.',
     'stream A ',
-    'stream dot.',
+    'stream <a:b>dot',
+    'stream </a:b>.',
   ]);
 
   const [withPicture, asText] = provider.calls.map(({ body }) => (body as { messages: unknown[] }).messages);
@@ -156,4 +157,14 @@ it('breaks its own stream when the model breaks off, and answers an error when i
   provider.reply([{ text: 'Half' }, 'end'], { status: 429, body: 'busy' });
   await expect(ask().then((answer) => answer.text())).rejects.toThrow('terminated');
   expect((await ask()).status).toBe(502);
+});
+
+it("says below an answer that it has reached the model's output limit, also when that ends a block of code", async () => {
+  const { provider, user } = await userWithModel();
+  const { questionId } = await user.ask('继续');
+  provider.reply([{ reasoning: 'Long' }, { text: '```js\nlet a' }, { finish: 'length' }]);
+  const messages = [{ role: 'user', content: '写代码' }];
+  const events = await eventsOf(await user.request('POST', 'ask', { messages, questionId, model, search: 0 }));
+  const answer = events.flatMap(({ type, message }) => (type === 'stream' ? message : [])).join('');
+  expect(answer).toBe('```js\nlet a\n```\n\n（回答达到了模型的输出上限。发送“继续”可以接着生成）');
 });

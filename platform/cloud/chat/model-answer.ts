@@ -1,5 +1,7 @@
+import { closeCodeBlock } from '@velmor/shared/code-blocks';
 import { z } from 'zod';
-import { eventOf } from '../http/event-stream.ts';
+import { eventOf, liveEventStream } from '../http/event-stream.ts';
+import { isChinese } from '../router/built-in-model.ts';
 import type { ConnectedModel } from '../router/connected-model.ts';
 import type { FileStore } from '../store/file-store.ts';
 
@@ -19,8 +21,19 @@ interface AskedModel {
   onThought(steps: string[]): void;
 }
 
+interface Delta {
+  content: string;
+  reasoning: string;
+  /** The answer ends here because it has reached the model's output limit. */
+  isCut: boolean;
+}
+
 const PICTURE_TYPES: Record<string, string> = { jpg: 'image/jpeg', jpeg: 'image/jpeg', png: 'image/png' };
+/** The program waits two minutes for the beginning of an answer. */
+const LONGEST_WAIT_MS = 30_000;
 const PARAGRAPH_END = /\n\s*\n/;
+/** The program takes "<a:b>…</a:b>" in one event for an internal note, and removes it. A model writes no such notes. */
+const BEFORE_CLOSING_TAG = /(?=<\/[\w-]+:[\w-]+>)/;
 
 const Words = z.string().nullish();
 const Chunk = z.object({
@@ -43,7 +56,19 @@ export class ModelAnswers {
   ) {}
 
   /** Returns a stream of the chat's events, or an error status, after which the program retries or informs the user. */
-  async answer({ model, messages, signal, onThought }: AskedModel): Promise<Response> {
+  async answer(asked: AskedModel): Promise<Response> {
+    const reply = this.replyTo(asked);
+    // Many servers answer only with the first word, which a slow model may take minutes for.
+    const longWait = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS).unref());
+    try {
+      await Promise.race([reply, longWait]);
+    } catch {
+      return new Response(null, { status: 502 });
+    }
+    return liveEventStream(answerEvents(reply, asked));
+  }
+
+  private async replyTo({ model, messages, signal }: AskedModel): Promise<Response> {
     const ask = async (withPictures: boolean) => {
       const conversation = await this.conversationOf(messages, withPictures);
       return this.connected.complete({ model, messages: conversation, stream: true }, signal);
@@ -53,12 +78,11 @@ export class ModelAnswers {
       // Many models read text only. A picture in the conversation must not end it.
       if (reply.status === 400 && messages.some(({ role }) => role === 'file')) reply = await ask(false);
       if (!reply.ok) throw new Error(`HTTP ${reply.status} ${(await reply.text()).slice(0, 500)}`);
-      const events = ReadableStream.from(answerEvents(reply, onThought));
-      return new Response(events, { headers: { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache' } });
+      return reply;
     } catch (error) {
       const cause = error instanceof Error ? (error.cause ?? error) : error;
       if (!signal.aborted) console.log(`模型未能回答 / The model did not answer: ${cause}`);
-      return new Response(null, { status: 502 });
+      throw error;
     }
   }
 
@@ -97,13 +121,20 @@ function textPart(text: string): ContentPart & { type: 'text' } {
   return { type: 'text', text };
 }
 
-async function* answerEvents(reply: Response, onThought: (steps: string[]) => void): AsyncGenerator<Uint8Array> {
+async function* answerEvents(
+  reply: Promise<Response>,
+  { messages, onThought }: AskedModel,
+): AsyncGenerator<Uint8Array> {
   const event = (type: string, message: string) => eventOf(JSON.stringify({ type, message }));
   yield event('agent', '');
   const steps: string[] = [];
   let thought = '';
-  for await (const { text, reasoning } of deltasOf(reply)) {
+  let answer = '';
+  for await (const { content, reasoning, isCut } of deltasOf(await reply)) {
     thought += reasoning;
+    answer += content;
+    const notice = isCut ? `${closeCodeBlock(answer).slice(answer.length)}\n\n${cutNotice(messages)}` : '';
+    const text = content + notice;
     // Each paragraph is a separate step, and is sent when it is complete.
     const paragraphs = thought.split(PARAGRAPH_END);
     thought = text ? '' : (paragraphs.pop() ?? '');
@@ -111,14 +142,21 @@ async function* answerEvents(reply: Response, onThought: (steps: string[]) => vo
       steps.push(step);
       yield event('thinking', step);
     }
-    if (text) yield event('stream', text);
+    if (text) yield* text.split(BEFORE_CLOSING_TAG).map((piece) => event('stream', piece));
   }
   onThought(steps);
   yield eventOf('[DONE]');
 }
 
+function cutNotice(messages: ChatMessage[]): string {
+  const question = messages.findLast(({ role }) => role === 'user')?.content ?? '';
+  return isChinese(question)
+    ? '（回答达到了模型的输出上限。发送“继续”可以接着生成）'
+    : `(The answer reached the model's output limit. Send "continue" for the rest.)`;
+}
+
 /** Throws when the model breaks off. The connection then breaks too, and the program asks again. */
-async function* deltasOf(reply: Response): AsyncGenerator<{ text: string; reasoning: string }> {
+async function* deltasOf(reply: Response): AsyncGenerator<Delta> {
   const decoder = new TextDecoder();
   let waiting = '';
   let finished = false;
@@ -134,7 +172,8 @@ async function* deltasOf(reply: Response): AsyncGenerator<{ text: string; reason
       const { delta, finish_reason: reason } = choices?.[0] ?? {};
       if (reason) finished = true;
       const reasoning = delta?.reasoning_content || delta?.reasoning || '';
-      if (delta?.content || reasoning) yield { text: delta?.content ?? '', reasoning };
+      const isCut = reason === 'length';
+      if (delta?.content || reasoning || isCut) yield { content: delta?.content ?? '', reasoning, isCut };
     }
   }
   if (!finished) throw new Error('The model has broken off its answer.');

@@ -1,4 +1,5 @@
 import type { AnswerStep, ChatItem, ChatPart } from '@velmor/shared/actions/cloud-chat';
+import { endsInCode } from '@velmor/shared/code-blocks';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { SearchResult } from '@velmor/shared/search-result';
 import { firstText } from '../../core/base/json-texts.ts';
@@ -18,7 +19,7 @@ export interface ParsedAnswer extends ChatPart {
   answerExtendList: AnswerStep[];
 }
 
-/** "<a:b>…</c:d>": internal notes of the service, which may stand inside the text of one event. */
+/** "<a:b>…</c:d>": internal notes of the service, which may stand inside the text of one event. In code, it is XML. */
 const TAGGED_SPAN = /<[\w-]+:[\w-]+>[\s\S]*?<\/[\w-]+:[\w-]+>/g;
 
 const RESULT_FIELDS: Record<string, keyof SearchResult> = {
@@ -59,8 +60,14 @@ export class AnswerHolder {
     if (type === 'agent') this.answer.answerType = 'agent';
     else if (type === 'thinking') this.answer.answerExtendList.push({ type, message: text });
     else if (type === 'tool') this.takeToolResult(fieldsOf(extra), text);
-    else if (type === 'stream') this.answer.content += text.replace(TAGGED_SPAN, '');
+    else if (type === 'stream') this.answer.content += this.withoutNotes(text);
     return this.answer;
+  }
+
+  private withoutNotes(text: string): string {
+    return text.replace(TAGGED_SPAN, (span, start: number) =>
+      endsInCode(this.answer.content + text.slice(0, start)) ? span : '',
+    );
   }
 
   private takeToolResult(extra: Record<string, unknown>, message: string): void {

@@ -176,6 +176,15 @@ test('keeps the part of an answer that arrived before the connection was lost fo
   expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['Half of ', 'the answer']);
 });
 
+test('says below a code block that the connection was lost within it', async () => {
+  const { engine, add } = await signedInChat();
+  await add('Q');
+  const code = '1. Run this:\n\n   ```sh\n   ls';
+  model.reply([{ text: code }, 'cut'], [{ text: code }, 'cut'], [{ text: code }, 'cut']);
+  const last = (await updatesOf(engine.processAgentAsk())).at(-1);
+  expect(last?.content).toBe(`${code}\n   \`\`\`\n\nAI 服务异常，请稍后重试~`);
+});
+
 test('keeps the part that arrived when the user stops the next attempt before its first word', async () => {
   const { engine, add, stored } = await signedInChat();
   const { conversationId } = await add('Q');

@@ -5,6 +5,7 @@ import {
   type ParsedEntry,
   QuestionType,
 } from '@velmor/shared/actions/cloud-chat';
+import { closeCodeBlock } from '@velmor/shared/code-blocks';
 import { isToolResult, partsOfWholeText } from '@velmor/shared/tool-tags';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -174,7 +175,7 @@ export class ChatEngine {
         const { content, timeRange = '' } = received;
         this.interrupted.set(question.itemId, { ...question, status: 1, answer: content, timeRange });
       }
-      yield lastUpdate(failedAnswer(received?.content ? `${received.content}\n\n${failure}` : failure));
+      yield lastUpdate(failedAnswer(received?.content ? `${closeCodeBlock(received.content)}\n\n${failure}` : failure));
     } finally {
       this.running.delete(ask);
     }

@@ -40,6 +40,19 @@ test('builds an answer from text, steps, pictures and sources', () => {
   expect(holder.searchList).toEqual([{ id: 7, name: 'A: b', siteName: 'S' }]);
 });
 
+test.each([
+  ['A block:\n```xml\n', '<a:b>x</a:b>\n', true],
+  ['', '1. ~~~\n   <a:b>x</a:b>', true],
+  ['', 'The element `<a:b>x</a:b>`', true],
+  ['````md\n```xml\n```\n', '<a:b>x</a:b>', true],
+  ['```xml\n<r/>\n```\n', 'Done<a:b>x</a:b>', false],
+  ['Use `ls` or ```ls```\n', '<a:b>x</a:b>', false],
+])('after %j, an event with %j keeps its XML: %s', (before, message, isKept) => {
+  const holder = new AnswerHolder({});
+  for (const each of [before, message]) holder.parseAgentAnswer({ type: 'stream', message: each });
+  expect(holder.answer.content).toBe(before + (isKept ? message : message.replace('<a:b>x</a:b>', '')));
+});
+
 test('sends each update of a short answer, but of a long one only what the channel can carry', () => {
   vi.useFakeTimers();
   const send = vi.fn();

@@ -10,6 +10,8 @@ it.each([
   ['/pdf pro /c++', ['pdf pro', 'c++'], ''],
   ['/pdf\n\n/pdf', ['pdf', 'pdf'], ''],
   ['x  /pdf  y\n\nz', ['pdf'], 'x y\n\nz'],
+  ['check /pdf /c++ \nif a:\n    b()\n\tc()', ['pdf', 'c++'], 'check\nif a:\n    b()\n\tc()'],
+  ['/pdf     a:\n      b: 1  # c', ['pdf'], '    a:\n      b: 1  # c'],
 ])('finds in %j the skills %j and leaves %j', (prompt, names, text) => {
   expect(parseSkillMentions(prompt, SKILLS)).toEqual({ skills: names.map((name) => ({ name })), text });
 });

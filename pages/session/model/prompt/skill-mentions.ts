@@ -9,18 +9,20 @@ export function parseSkillMentions<Skill extends { name: string }>(
   // A name may hold a blank, so one name can be the first word of another.
   const candidates = skills.filter(({ name }) => name.trim() !== '').sort((a, b) => b.name.length - a.name.length);
   const mentioned: Skill[] = [];
-  let rest = '';
+  const pieces: string[] = [];
   let position = 0;
   for (const { index } of text.matchAll(/(?<!\S)\//g)) {
     if (index < position) continue;
     const skill = candidates.find(({ name }) => isWordAt(text, index + 1, name));
     if (!skill) continue;
     mentioned.push(skill);
-    rest += text.slice(position, index);
+    pieces.push(text.slice(position, index));
     position = index + 1 + skill.name.length;
   }
   if (mentioned.length === 0) return null;
-  return { skills: mentioned, text: (rest + text.slice(position)).replace(/[^\S\r\n]{2,}/g, ' ').trim() };
+  pieces.push(text.slice(position));
+  const rest = pieces.reduce(joinAroundMention);
+  return { skills: mentioned, text: rest.replace(/^\s*\n/, '').trimEnd() };
 }
 
 export function firstSkillMention<Skill extends { name: string }>(
@@ -30,6 +32,14 @@ export function firstSkillMention<Skill extends { name: string }>(
   const mentions = parseSkillMentions(text, skills);
   const skill = mentions?.skills[0];
   return skill ? { skill, text: mentions.text } : null;
+}
+
+/** Closes the gap that a mention leaves in its line. All other blanks stay, because they may indent pasted code. */
+function joinAroundMention(before: string, after: string): string {
+  const isAtLineStart = before.slice(before.lastIndexOf('\n') + 1).trim() === '';
+  if (isAtLineStart) return before + after.replace(/^[^\S\r\n]/, '');
+  const next = after.replace(/^[^\S\r\n]+/, '');
+  return before.trimEnd() + (/^\S/.test(next) ? ' ' : '') + next;
 }
 
 function isWordAt(text: string, start: number, word: string): boolean {

@@ -1,0 +1,52 @@
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { installTestHost, success, toasts } from '../../shell/testing/test-host.ts';
+import { FileProvider, useFileContext } from './file-provider.tsx';
+
+afterEach(cleanup);
+
+const copied = (name: string, bytes = 1) => new File([new Uint8Array(bytes)], name, { type: 'image/png' });
+
+test('a file that is chosen again is uploaded again, and its earlier version is not sent', async () => {
+  const file = { filePath: '/photo.png', fileExtension: 'png', fileSize: 1, originalName: 'photo.png' };
+  const uploads: ((reply: unknown) => void)[] = [];
+  installTestHost({
+    chooseChatFile: () => success({ ...file, fileSize: 1 + uploads.length }),
+    chatUploadFile: () => new Promise((reply) => uploads.push(reply)),
+  });
+  const { result } = renderHook(useFileContext, { wrapper: FileProvider });
+  const attached = () => result.current.fileList.map(({ status, fileKey, fileSize }) => [status, fileKey, fileSize]);
+  for (const uploaded of [1, 2]) {
+    await act(async () => void result.current.handleFileUpload());
+    await waitFor(() => expect(uploads).toHaveLength(uploaded));
+  }
+  await act(async () => uploads[1]?.(success({ fileKey: 'new' })));
+  await act(async () => uploads[0]?.(success({ fileKey: 'old' })));
+  expect(attached()).toEqual([[1, 'new', 2]]);
+  await act(async () => void result.current.handleFileUpload());
+  expect(attached()).toEqual([[0, '', 3]]);
+});
+
+test('a copied picture file is attached from its path, and any other picture as the clipboard has it', async () => {
+  const image = {
+    filePath: '/temp/clipboard_1.jpg',
+    fileExtension: 'jpg',
+    fileSize: 1,
+    originalName: 'clipboard_1.jpg',
+  };
+  const host = installTestHost({
+    clipboardUpload: () => success(image),
+    chatUploadFile: () => success({ fileKey: 'key' }),
+  });
+  vi.stubGlobal('hostBridge', {
+    ...window.hostBridge,
+    getFilePath: async ({ name }: File) => (name === 'image.png' ? '' : `/pictures/${name}`),
+  });
+  const { result } = renderHook(useFileContext, { wrapper: FileProvider });
+  await act(() =>
+    result.current.handleClipboardUpload([copied('a.PNG'), copied('b.gif'), copied('c.png', 20_971_521)]),
+  );
+  expect(toasts()).toEqual(['每个文件最多20M，仅支持pdf、jpg、png格式']);
+  await act(() => result.current.handleClipboardUpload([copied('image.png')]));
+  expect(host.got('chatUploadFile')).toEqual([{ filePath: '/pictures/a.PNG' }, { filePath: image.filePath }]);
+});
