@@ -1,7 +1,17 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { EDIT_FAILURES } from '@velmor/shared/page-editing';
 import { expect, onTestFinished, test } from 'vitest';
 import { checkStyle, normalizePickedElement } from './edit-checks.ts';
 import { checkEditEligibility } from './edit-eligibility.ts';
@@ -61,6 +71,18 @@ test('only an HTML file whose real path is in the workspace can be edited', asyn
     expect(await check(name)).toEqual({ editable: false, reason });
   }
   expect(await checkEditEligibility('https://example.com/a.html', root)).toMatchObject({ reason: 'not-local-html' });
+});
+
+test('a saved file keeps its hard links', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'editable-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const [filePath, other] = [join(root, 'page.html'), join(root, 'other.html')];
+  writeFileSync(filePath, 'old');
+  linkSync(filePath, other);
+  const session = { filePath, sourceHash: sha256Hex(Buffer.from('old')), hadUserText: false };
+  await replaceEditedFile(session, Buffer.from('new'));
+  expect(readFileSync(other, 'utf8')).toBe('new');
+  await expect(replaceEditedFile(session, Buffer.from('newer'))).rejects.toThrow(EDIT_FAILURES.changedOutside);
 });
 
 test('a file whose name is as long as the system allows is saved', async () => {
