@@ -56,7 +56,8 @@ export async function writeFileAtomic(path: string, text: string): Promise<void>
   try {
     try {
       await file.writeFile(text);
-      if (present?.isFile()) await file.chmod(present.mode);
+      // Some drives refuse even to set the mode that a file has.
+      if (present?.isFile() && (await file.stat()).mode !== present.mode) await file.chmod(present.mode);
       await file.sync();
     } finally {
       await file.close();

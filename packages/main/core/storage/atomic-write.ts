@@ -45,8 +45,8 @@ export function rewriteFile(
     return;
   }
   replaceFile(path, content, present?.isFile() ? present.mode : modeOfNew, temporary);
-  // The umask has taken bits from the mode.
-  if (present?.isFile()) chmodSync(path, present.mode);
+  // The umask may have taken bits from the mode. Some drives refuse even to set the mode that a file has.
+  if (present?.isFile() && statSync(path).mode !== present.mode) chmodSync(path, present.mode);
 }
 
 /** The new name is on the disk only after its folder is. Windows has no such call and needs none. */
