@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { linkSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chownSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -8,11 +8,13 @@ import { mustWriteInPlace, writeInPlace } from './write-in-place.ts';
 test('a file that cannot be replaced gets all of its new content, or keeps the old one when the disk has no room', () => {
   const folder = mkdtempSync(join(tmpdir(), 'in-place-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const [path, other] = [join(folder, 'a'.repeat(255)), join(folder, 'other')];
+  const path = join(folder, 'a'.repeat(255));
   writeFileSync(path, 'old and long');
   expect(mustWriteInPlace(path)).toBe(false);
-  linkSync(path, other);
-  expect(mustWriteInPlace(path)).toBe(true);
+  // Only root can give a file away.
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot) chownSync(path, 54_321, 54_321);
+  expect(mustWriteInPlace(path)).toBe(isRoot);
   writeInPlace(path, '新');
 
   // For this process, files end at 4 KB, as on a disk that is nearly full.
@@ -20,5 +22,5 @@ test('a file that cannot be replaced gets all of its new content, or keeps the o
   onTestFinished(() => void limitFiles('unlimited'));
   limitFiles('4096');
   expect(() => writeInPlace(path, 'x'.repeat(9000))).toThrow('EFBIG');
-  expect([readFileSync(other, 'utf8'), readdirSync(folder)]).toEqual(['新', ['a'.repeat(255), 'other']]);
+  expect([readFileSync(path, 'utf8'), readdirSync(folder)]).toEqual(['新', ['a'.repeat(255)]]);
 });

@@ -21,8 +21,8 @@ const GROUP_OF_FOLDER = 0o2000;
 
 /**
  * Whether a change must go into the file itself. A new file in its place would belong to this user and the usual group,
- * which can lock out a colleague who shares the folder, and further hard links would keep the old content. A file that
- * this user may not write can only be replaced. Links are not followed.
+ * which can lock out a colleague who shares the folder. A file that this user may not write can only be replaced. Links
+ * are not followed, and hard links count for nothing: package managers link a project's files to those of all others.
  */
 export function mustWriteInPlace(path: string): boolean {
   const folder = dirname(path);
@@ -31,7 +31,7 @@ export function mustWriteInPlace(path: string): boolean {
   // Windows has neither.
   const [user, group] = [process.geteuid?.() ?? file.uid, process.getegid?.() ?? file.gid];
   const wouldKeepOwners = file.uid === user && file.gid === (mode & GROUP_OF_FOLDER ? gid : group);
-  return !wouldKeepOwners || file.nlink > 1 || !isWritable(folder);
+  return !wouldKeepOwners || !isWritable(folder);
 }
 
 /**

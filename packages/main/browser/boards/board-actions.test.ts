@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
-  linkSync,
   lstatSync,
   readdirSync,
   readFileSync,
@@ -170,14 +169,11 @@ test('a commit remembers the last 50 operations, each once', () => {
   expect([ids.length, new Set(ids).size, ids[0], ids[1], ids.at(-1)]).toEqual([50, 50, '7', '50', '1']);
 });
 
-test('a saved board keeps its mode, also while other names of its file show the same drawing', async () => {
-  const { folder, path, apply, stored } = await newBoard();
+test('a saved board keeps its mode', async () => {
+  const { path, apply } = await newBoard();
   chmodSync(path, 0o664);
   await apply([{ type: 'set_title', title: 'A' }]);
   expect(statSync(path).mode & 0o777).toBe(0o664);
-  linkSync(path, join(folder, 'other.vboard'));
-  await apply([{ type: 'set_title', title: 'B' }]);
-  expect(JSON.parse(readFileSync(join(folder, 'other.vboard'), 'utf8'))).toEqual(stored());
 });
 
 test('a board of which a writer has written only a part is read when the writer is done', async () => {

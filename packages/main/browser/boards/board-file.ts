@@ -37,7 +37,7 @@ export async function readBoardFile(path: string): Promise<BoardDocument> {
 }
 
 /**
- * Readers see the old content or the new, unless the file must keep another owner, another group or further hard links.
+ * Readers see the old content or the new, unless the file must keep another owner or group.
  * A new file is for its owner alone, one that exists keeps its mode. The temporary name is unique, because several
  * processes write here.
  */

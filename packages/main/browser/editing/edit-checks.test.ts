@@ -1,10 +1,11 @@
 import {
-  linkSync,
+  chownSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   realpathSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -73,15 +74,21 @@ test('only an HTML file whose real path is in the workspace can be edited', asyn
   expect(await checkEditEligibility('https://example.com/a.html', root)).toMatchObject({ reason: 'not-local-html' });
 });
 
-test('a saved file keeps its hard links', async () => {
+/** No account has this user id. */
+const NOBODY = 54_321;
+
+test('a saved page stays with the colleague who owns it', async () => {
   const root = mkdtempSync(join(tmpdir(), 'editable-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
-  const [filePath, other] = [join(root, 'page.html'), join(root, 'other.html')];
+  const filePath = join(root, 'page.html');
   writeFileSync(filePath, 'old');
-  linkSync(filePath, other);
+  // Only root can give a file away.
+  if (process.getuid?.() === 0) chownSync(filePath, NOBODY, NOBODY);
+  const { uid, gid } = statSync(filePath);
   const session = { filePath, sourceHash: sha256Hex(Buffer.from('old')), hadUserText: false };
   await replaceEditedFile(session, Buffer.from('new'));
-  expect(readFileSync(other, 'utf8')).toBe('new');
+  expect(readFileSync(filePath, 'utf8')).toBe('new');
+  expect(statSync(filePath)).toMatchObject({ uid, gid });
   await expect(replaceEditedFile(session, Buffer.from('newer'))).rejects.toThrow(EDIT_FAILURES.changedOutside);
 });
 

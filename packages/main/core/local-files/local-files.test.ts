@@ -3,7 +3,6 @@ import {
   chmodSync,
   chownSync,
   existsSync,
-  linkSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -98,15 +97,14 @@ it('keeps the old content, and leaves no part of a new file, when the disk has n
   expect([readFileSync(at('old.txt'), 'utf8'), statSync(at('old.txt')).mode & 0o777]).toEqual(['old', 0o640]);
 });
 
-it('leaves a changed file to the colleague who owns it, and its hard links together', async () => {
-  const { at, ask } = host(['shared.txt', 'linked.txt']);
+it('leaves a changed file to the colleague who owns it', async () => {
+  const { at, ask } = host(['shared.txt']);
   chmodSync(at('shared.txt'), 0o664);
   // Only root can give a file away.
   if (process.getuid?.() === 0) chownSync(at('shared.txt'), NOBODY, NOBODY);
-  linkSync(at('linked.txt'), at('other.txt'));
   const before = statSync(at('shared.txt'));
-  for (const name of ['shared.txt', 'linked.txt']) await ask('fileOps:modify', { filePath: at(name), content: 'new' });
-  expect(['shared.txt', 'other.txt'].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['new', 'new']);
+  await ask('fileOps:modify', { filePath: at('shared.txt'), content: 'new' });
+  expect(readFileSync(at('shared.txt'), 'utf8')).toBe('new');
   const { uid, gid, mode } = before;
   expect(statSync(at('shared.txt'))).toMatchObject({ uid, gid, mode });
 });

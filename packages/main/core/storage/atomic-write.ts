@@ -29,8 +29,8 @@ export function replaceFile(path: string, content: string | Uint8Array, mode = 0
 }
 
 /**
- * Like `replaceFile`, for files that others may use too: one that exists keeps its owner, its group, its hard links and
- * its mode. The given mode is for a new file.
+ * Like `replaceFile`, for files that others may use too: one that exists keeps its owner, its group and its mode.
+ * The given mode is for a new file.
  */
 export function rewriteFile(
   path: string,

@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   chownSync,
-  linkSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -102,15 +101,14 @@ test('an edit changes exactly what it names, and keeps line ends, mode and link'
   expect(readdirSync(agent.path('.'))).toEqual(['.zarn', 'link', 'script']);
 });
 
-test('an edited file stays with the colleague who owns it, and its hard links stay together', async () => {
-  const agent = await startAgent({ files: { shared: 'old', linked: 'old' } });
+test('an edited file stays with the colleague who owns it', async () => {
+  const agent = await startAgent({ files: { shared: 'old' } });
   chmodSync(agent.path('shared'), 0o664);
   // Only root can give a file away.
   if (process.getuid?.() === 0) chownSync(agent.path('shared'), NOBODY, NOBODY);
-  linkSync(agent.path('linked'), agent.path('other'));
   const { uid, gid, mode } = statSync(agent.path('shared'));
-  await agent.results(edit('shared', 'old', 'new'), edit('linked', 'old', 'new'));
-  expect([agent.read('shared'), agent.read('other')]).toEqual(['new', 'new']);
+  await agent.results(edit('shared', 'old', 'new'));
+  expect(agent.read('shared')).toBe('new');
   expect(statSync(agent.path('shared'))).toMatchObject({ uid, gid, mode });
 });
 
