@@ -150,7 +150,12 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.browser?.stop();
     this.views.stop();
     // Before the lock is released: the next start of the program uses the same folders.
-    if (this.deletesBrowserData) for (const folder of Object.values(this.profileFolders)) deleteProfile(folder);
+    if (this.deletesBrowserData) {
+      const folders = new Set(Object.values(this.profileFolders));
+      // On a full disk, it is in memory.
+      if (this.launchOptions) folders.add(this.launchOptions.profileFolder);
+      for (const folder of folders) deleteProfile(folder);
+    }
     this.lock.release();
     this.server.stop();
     this.x11?.close();
@@ -173,11 +178,14 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     return this.updates;
   }
 
-  private async prepareLaunch(profileFolder: string): Promise<AppBrowserOptions> {
+  private async prepareLaunch(lastingProfile: string): Promise<AppBrowserOptions> {
     const debugPort = debugPortSetting();
-    const [port] = await Promise.all([this.server.listen(), AppBrowser.prepare(profileFolder, this.paths.downloads)]);
+    const [port, profileFolder] = await Promise.all([
+      this.server.listen(),
+      AppBrowser.prepare(lastingProfile, this.paths.downloads),
+    ]);
     const pageServer = { port, cookie: this.server.cookie };
-    return { programName: this.name, profileFolder, screen: screenOfMachine(), pageServer, debugPort };
+    return { programName: this.name, profileFolder, lastingProfile, screen: screenOfMachine(), pageServer, debugPort };
   }
 
   private async startOnce(): Promise<void> {

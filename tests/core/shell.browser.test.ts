@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import {
   chmodSync,
   chownSync,
@@ -6,6 +7,7 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
+  statfsSync,
   symlinkSync,
 } from 'node:fs';
 import { request } from 'node:http';
@@ -13,10 +15,11 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { freePort } from '../../platform/agent-server/testing/running-server.ts';
+import { profileInMemory } from '../../platform/desktop-shell/chromium/storage-copy.ts';
 import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
 import { until } from '../../shared/testing/until.ts';
 import { newUser } from '../testing/new-user.ts';
-import { ENTRY_SCRIPT, HostProcess, type ProgramOptions } from '../testing/running-program.ts';
+import { ENTRY_SCRIPT, HostProcess, type ProgramOptions, type RunningProgram } from '../testing/running-program.ts';
 import type { TestHome } from '../testing/test-home.ts';
 
 const LISTENING = '0A';
@@ -153,6 +156,42 @@ it('keeps what the pages have stored when the browser has deleted its database, 
   await page.evaluate(`localStorage.removeItem('draft')`);
   await page.reload();
   expect(await stored()).toEqual(['yes', null]);
+});
+
+it('keeps what the pages have stored when it starts on a full disk', async ({ skip }) => {
+  const { home, start } = await newUser();
+  const disk = home.makeFolder('.config', 'Velmor');
+  const mount = (...options: string[]) => spawnSync('mount', ['-t', 'tmpfs', ...options, 'disk', disk]).status === 0;
+  skip(!mount('-o', 'size=200m'), 'this machine lets the test mount no disk of its own');
+  const inMemory = profileInMemory(join(disk, 'window-profile'));
+  onTestFinished(() => {
+    spawnSync('umount', ['--lazy', disk]);
+    rmSync(inMemory, { recursive: true, force: true });
+  });
+  // The driver looks for the browser's port in the user's folder.
+  symlinkSync(inMemory, join(disk, 'in-memory'));
+  const stored = (program: RunningProgram) =>
+    program.page.evaluate(`['kept', 'deleted', 'typed'].map((key) => localStorage.getItem(key))`);
+  const first = (await start()).program;
+  await first.page.evaluate(`localStorage.setItem('kept', 'yes'); localStorage.setItem('deleted', 'yes')`);
+  await first.stop();
+
+  const { blocks, bfree, bsize } = statfsSync(disk);
+  expect(mount('-o', `remount,size=${(blocks - bfree) * bsize}`)).toBe(true);
+  for (const expected of [
+    ['yes', 'yes', null],
+    ['yes', null, 'on the full disk'],
+  ]) {
+    const { program } = await start();
+    expect(await stored(program)).toEqual(expected);
+    await program.page.evaluate(
+      `localStorage.removeItem('deleted'); localStorage.setItem('typed', 'on the full disk')`,
+    );
+    await program.stop();
+  }
+
+  expect(mount('-o', 'remount,size=200m')).toBe(true);
+  expect(await stored((await start()).program)).toEqual(['yes', null, 'on the full disk']);
 });
 
 it('lets the user answer the page’s request for a folder', async () => {

@@ -5,13 +5,15 @@ import { type ChromiumProcess, chromiumArguments, findChromium, startChromium } 
 import { PageTarget } from './page-target.ts';
 import { dropStoredAnswers, passCommandLine, prepareProfile } from './profile.ts';
 import type { EventPayload, ProtocolSession } from './protocol-client.ts';
-import { StorageCopy } from './storage-copy.ts';
+import { profileForRun, StorageCopy } from './storage-copy.ts';
 
 export type Screen = 'x11' | 'wayland' | 'system' | 'none';
 
 export interface AppBrowserOptions {
   programName: string;
   profileFolder: string;
+  /** The same folder, unless this run's profile is in memory. */
+  lastingProfile: string;
   screen: Screen;
   pageServer: { port: number; cookie: { name: string; value: string } };
   /** Opens the debugging protocol to every program of the machine; 0 takes a free port. */
@@ -44,12 +46,15 @@ export class AppBrowser {
     readonly chromium: ChromiumProcess,
     private readonly options: AppBrowserOptions,
   ) {
-    this.storageCopy = new StorageCopy(options.profileFolder);
+    this.storageCopy = new StorageCopy(options.profileFolder, options.lastingProfile);
   }
 
-  static async prepare(profileFolder: string, downloadFolder: string): Promise<void> {
+  /** Gives the folder of the profile for this run. */
+  static async prepare(lastingProfile: string, downloadFolder: string): Promise<string> {
+    const profileFolder = await profileForRun(lastingProfile);
     await prepareProfile(profileFolder, preferences(downloadFolder));
     dropStoredAnswers(profileFolder);
+    return profileFolder;
   }
 
   /** On a prepared profile. Rejects when the browser ends before its first answer. */

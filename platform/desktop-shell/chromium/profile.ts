@@ -74,7 +74,7 @@ export function passCommandLine(folder: string, switches: string[]): Promise<boo
 }
 
 /** The profile's lock is not enough: a browser whose host was killed during the start may not have created it yet. */
-async function waitForLastBrowser(folder: string): Promise<void> {
+export async function waitForLastBrowser(folder: string): Promise<void> {
   const deadline = Date.now() + LEAVE_TIMEOUT_MS;
   for (const processId of processIds()) {
     while (runsOnProfile(processId, folder)) {

@@ -1,12 +1,18 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { readText, writeFiles } from '../testing/test-host.ts';
 import { deletePastedFile, writePastedFile } from './pasted-files.ts';
 
 const buffer = Buffer.from('picture');
+
+// As on a FAT stick, which has no modes: `copyFile` also sets one.
+vi.mock('node:fs/promises', async (original) => {
+  const refuse = () => Promise.reject(new Error('EPERM: operation not permitted'));
+  return { ...(await original<typeof import('node:fs/promises')>()), chmod: refuse, copyFile: refuse };
+});
 
 test('a lasting file is used where it is; all others are copied, and only a copy can be deleted', async () => {
   const workspacePath = writeFiles(testFolder(), { 'shot.png': 'shot' });

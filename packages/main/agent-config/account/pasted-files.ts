@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { constants, rmSync, statSync, writeFileSync } from 'node:fs';
-import { chmod, copyFile } from 'node:fs/promises';
+import { createReadStream, createWriteStream, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import type { ActionResult } from '@velmor/shared/action-message';
 import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { messageOf } from '../../core/base/error-message.ts';
@@ -38,10 +38,7 @@ export async function writePastedFile(
     if (appendTo) statSync(filePath);
     // Other users of the machine may be able to read the project's folder.
     if (buffer) writeFileSync(filePath, buffer, { flag: appendTo ? 'a' : 'wx', mode: PRIVATE_MODE });
-    else {
-      await copyFile(sourcePath ?? '', filePath, constants.COPYFILE_EXCL);
-      await chmod(filePath, PRIVATE_MODE);
-    }
+    else await copyPrivately(sourcePath ?? '', filePath);
     return success({ filePath, isTemp: true });
   } catch (error) {
     return { code: -1, data: null, msg: messageOf(error) };
@@ -57,6 +54,17 @@ export function deletePastedFile(filePath: string): ActionResult<null> {
     return success(null);
   } catch (error) {
     return { code: -1, data: null, msg: messageOf(error) || '删除失败' };
+  }
+}
+
+/** Not with `copyFile`: it also copies the mode, and fails on a drive without modes, such as a FAT stick. */
+async function copyPrivately(from: string, to: string): Promise<void> {
+  const copy = createWriteStream(to, { flags: 'wx', mode: PRIVATE_MODE });
+  try {
+    await pipeline(createReadStream(from), copy);
+  } catch (error) {
+    rmSync(to, { force: true });
+    throw error;
   }
 }
 

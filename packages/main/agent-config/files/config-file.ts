@@ -3,7 +3,7 @@ import { isRecord } from '@velmor/shared/is-record';
 import { stripJsonComments } from '@velmor/shared/strip-json-comments';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { readRegularFile, UnsuitableFile } from '../../core/local-files/regular-file.ts';
-import { replaceFile } from '../../core/storage/atomic-write.ts';
+import { rewriteFile } from '../../core/storage/atomic-write.ts';
 import { isMissing } from '../../core/storage/json-document.ts';
 
 export const CONFIG_NAME = 'zarn.jsonc';
@@ -64,7 +64,7 @@ export function keepCopy(path: string, copy: string): void {
 export function writeIfChanged(path: string, content: string | Buffer): boolean {
   const current = contentToCompare(path);
   if (current?.equals(Buffer.from(content))) return false;
-  replaceFile(path, content, current ? statSync(path).mode & 0o777 : undefined);
+  rewriteFile(path, content);
   return true;
 }
 

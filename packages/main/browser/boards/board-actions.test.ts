@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   readdirSync,
@@ -19,7 +20,9 @@ import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { AWKWARD_NAMES, testFolder } from '../../core/testing/test-folder.ts';
 import { registerBoardActions } from './board-actions.ts';
 import { commitBoard, createEmptyBoard } from './board-document.ts';
+import { readBoardFile } from './board-file.ts';
 import { embedImage } from './board-images.ts';
+import { withBoardLock } from './board-lock.ts';
 import { BoardService } from './board-service.ts';
 import { UnsavedBoards } from './unsaved-boards.ts';
 
@@ -164,6 +167,27 @@ test('a commit remembers the last 50 operations, each once', () => {
   for (const id of [...Array(51).keys(), 7]) board = commitBoard(board, undefined, 2, 'commit', String(id));
   const ids = board.commit.recentOperationIds;
   expect([ids.length, new Set(ids).size, ids[0], ids[1], ids.at(-1)]).toEqual([50, 50, '7', '50', '1']);
+});
+
+test('a saved board keeps its mode', async () => {
+  const { path, apply } = await newBoard();
+  chmodSync(path, 0o664);
+  await apply([{ type: 'set_title', title: 'A' }]);
+  expect(statSync(path).mode & 0o777).toBe(0o664);
+});
+
+test('a board of which a writer has written only a part is read when the writer is done', async () => {
+  const { path, data, stored } = await newBoard();
+  const [text, board] = [readFileSync(path, 'utf8'), stored()];
+  const { answer } = await withBoardLock(path, async () => {
+    writeFileSync(path, text.slice(0, 200));
+    const reading = data('board:read');
+    // Takes as long as the first attempt of the other.
+    await expect(readBoardFile(path)).rejects.toThrow('invalid JSON');
+    writeFileSync(path, text);
+    return { answer: reading };
+  });
+  expect(await answer).toEqual(board);
 });
 
 test("another writer's lock is respected until it is stale", async () => {

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { open, readFile, rename, rm } from 'node:fs/promises';
+import { open, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { makeFolder } from '@velmor/shared/make-folder';
+import { mustWriteInPlace, writeInPlace } from '@velmor/shared/write-in-place';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { validateBoard } from './board-document.ts';
 import { BoardServiceError, boardNotFound, VboardFormatError } from './board-errors.ts';
@@ -21,7 +22,7 @@ export function assertBoardPath(path: string): void {
   throw new BoardServiceError('INVALID_VBOARD', 'board path must use the .vboard extension');
 }
 
-/** Needs no lock: a board file is only ever replaced as a whole. */
+/** Without a lock, the board can seem invalid while a file that cannot be replaced is being written. */
 export async function readBoardFile(path: string): Promise<BoardDocument> {
   assertBoardPath(path);
   try {
@@ -35,8 +36,17 @@ export async function readBoardFile(path: string): Promise<BoardDocument> {
   }
 }
 
-/** Readers see the old content or the new. The temporary name is unique, because several processes write here. */
+/**
+ * Readers see the old content or the new, unless the file must keep another owner or group.
+ * A new file is for its owner alone, one that exists keeps its mode. The temporary name is unique, because several
+ * processes write here.
+ */
 export async function writeFileAtomic(path: string, text: string): Promise<void> {
+  const present = await stat(path).catch(() => undefined);
+  if (present && mustWriteInPlace(path)) {
+    writeInPlace(path, text);
+    return;
+  }
   const temporary = join(
     dirname(path),
     `.${shortened(basename(path), TEMPORARY_BYTES)}.${process.pid}.${randomUUID()}.tmp`,
@@ -46,6 +56,8 @@ export async function writeFileAtomic(path: string, text: string): Promise<void>
   try {
     try {
       await file.writeFile(text);
+      // Some drives refuse even to set the mode that a file has.
+      if (present?.isFile() && (await file.stat()).mode !== present.mode) await file.chmod(present.mode);
       await file.sync();
     } finally {
       await file.close();

@@ -47,8 +47,14 @@ export class BoardService {
     });
   }
 
-  read(path: string): Promise<BoardDocument> {
-    return readBoardFile(path);
+  async read(path: string): Promise<BoardDocument> {
+    try {
+      return await readBoardFile(path);
+    } catch (error) {
+      if (!(error instanceof BoardServiceError && error.payload.code === 'INVALID_VBOARD')) throw error;
+      // A writer that may not replace the file may have written only a part of it yet.
+      return withBoardLock(path, () => readBoardFile(path)).catch(() => Promise.reject(error));
+    }
   }
 
   /** Replaces the whole document. */

@@ -1,7 +1,18 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chownSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { EDIT_FAILURES } from '@velmor/shared/page-editing';
 import { expect, onTestFinished, test } from 'vitest';
 import { checkStyle, normalizePickedElement } from './edit-checks.ts';
 import { checkEditEligibility } from './edit-eligibility.ts';
@@ -61,6 +72,24 @@ test('only an HTML file whose real path is in the workspace can be edited', asyn
     expect(await check(name)).toEqual({ editable: false, reason });
   }
   expect(await checkEditEligibility('https://example.com/a.html', root)).toMatchObject({ reason: 'not-local-html' });
+});
+
+/** No account has this user id. */
+const NOBODY = 54_321;
+
+test('a saved page stays with the colleague who owns it', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'editable-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const filePath = join(root, 'page.html');
+  writeFileSync(filePath, 'old');
+  // Only root can give a file away.
+  if (process.getuid?.() === 0) chownSync(filePath, NOBODY, NOBODY);
+  const { uid, gid } = statSync(filePath);
+  const session = { filePath, sourceHash: sha256Hex(Buffer.from('old')), hadUserText: false };
+  await replaceEditedFile(session, Buffer.from('new'));
+  expect(readFileSync(filePath, 'utf8')).toBe('new');
+  expect(statSync(filePath)).toMatchObject({ uid, gid });
+  await expect(replaceEditedFile(session, Buffer.from('newer'))).rejects.toThrow(EDIT_FAILURES.changedOutside);
 });
 
 test('a file whose name is as long as the system allows is saved', async () => {

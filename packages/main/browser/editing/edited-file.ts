@@ -3,6 +3,7 @@ import { renameSync } from 'node:fs';
 import { open, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { EDIT_FAILURES } from '@velmor/shared/page-editing';
+import { mustWriteInPlace, writeInPlace } from '@velmor/shared/write-in-place';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
 
@@ -24,9 +25,14 @@ export function checkUnchanged({ sourceHash }: EditSession, content: Buffer): vo
   if (sha256Hex(content) !== sourceHash) throw new Error(EDIT_FAILURES.changedOutside);
 }
 
-/** Replaces the file whole or not at all, and only while it is what the session knows. */
+/** Gives the file the whole new content or none of it, and only while it is what the session knows. */
 export async function replaceEditedFile(session: EditSession, content: Buffer): Promise<void> {
   const { filePath } = session;
+  if (mustWriteInPlace(filePath)) {
+    checkUnchanged(session, readRegularFile(filePath, Number.POSITIVE_INFINITY));
+    writeInPlace(filePath, content);
+    return;
+  }
   const temporary = join(dirname(filePath), `.${randomUUID()}.tmp`);
   try {
     const { mode } = await stat(filePath);

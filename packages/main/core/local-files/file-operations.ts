@@ -1,7 +1,5 @@
-import { randomUUID } from 'node:crypto';
 import {
   accessSync,
-  chmodSync,
   constants,
   copyFileSync,
   cpSync,
@@ -20,10 +18,9 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { makeFolder } from '@velmor/shared/make-folder';
 import type { Logger } from '../base/host-logger.ts';
 import { textsOf } from '../base/json-texts.ts';
-import { mayAccess } from '../base/may-access.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { resultOf, success } from '../channel/action-results.ts';
-import { replaceFile } from '../storage/atomic-write.ts';
+import { rewriteFile } from '../storage/atomic-write.ts';
 import { isRegularFile, readRegularFile, UnsuitableFile } from './regular-file.ts';
 
 const DEFAULT_PREVIEW_LENGTH = 500;
@@ -216,11 +213,9 @@ function writeWhole(path: string, content: string | Buffer): void {
   const target = present ? realpathSync(path) : join(realpathSync(dirname(path)), basename(path));
   // Replacing a file would get past its write protection.
   if (present) accessSync(target, constants.W_OK);
-  // A folder, a device, or a file in a folder that this user cannot write to.
-  if (present && !(present.isFile() && mayAccess(dirname(target), constants.W_OK))) writeFileSync(target, content);
-  else replaceFile(target, content, present?.mode ?? 0o666, join(dirname(target), `.${randomUUID()}.tmp`));
-  // The umask has taken bits from the mode.
-  if (present?.isFile()) chmodSync(target, present.mode);
+  // A folder or a device.
+  if (present && !present.isFile()) writeFileSync(target, content);
+  else rewriteFile(target, content, 0o666);
 }
 
 function copy(path: string, targetPath: string): { targetPath: string } {

@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, readdirSync, readFileSync, readlinkSync, statSync, symlinkSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf, ParamsOf } from '@velmor/shared/actions/action';
 import type { HostActions } from '@velmor/shared/actions/host-actions';
@@ -12,6 +21,9 @@ import { TestWindow } from '../testing/test-window.ts';
 import { registerFileOperations } from './file-operations.ts';
 import { FilePreviewWindows, registerFilePreviewActions } from './file-preview-windows.ts';
 import { registerLocalFileActions } from './local-file-actions.ts';
+
+/** No account has this user id. */
+const NOBODY = 54_321;
 
 function host(files: string[] = []) {
   const root = testFolder(files);
@@ -83,6 +95,18 @@ it('keeps the old content, and leaves no part of a new file, when the disk has n
   }
   expect(readdirSync(root).sort()).toEqual(['link', 'old.txt']);
   expect([readFileSync(at('old.txt'), 'utf8'), statSync(at('old.txt')).mode & 0o777]).toEqual(['old', 0o640]);
+});
+
+it('leaves a changed file to the colleague who owns it', async () => {
+  const { at, ask } = host(['shared.txt']);
+  chmodSync(at('shared.txt'), 0o664);
+  // Only root can give a file away.
+  if (process.getuid?.() === 0) chownSync(at('shared.txt'), NOBODY, NOBODY);
+  const before = statSync(at('shared.txt'));
+  await ask('fileOps:modify', { filePath: at('shared.txt'), content: 'new' });
+  expect(readFileSync(at('shared.txt'), 'utf8')).toBe('new');
+  const { uid, gid, mode } = before;
+  expect(statSync(at('shared.txt'))).toMatchObject({ uid, gid, mode });
 });
 
 it('is not trapped by link loops, and deletes or copies a link without touching its target', async () => {

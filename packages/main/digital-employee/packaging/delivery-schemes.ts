@@ -6,7 +6,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { readRegularText } from '../../core/local-files/regular-file.ts';
-import { replaceFile } from '../../core/storage/atomic-write.ts';
+import { rewriteFile } from '../../core/storage/atomic-write.ts';
 import { isMissing } from '../../core/storage/json-document.ts';
 import { validateMcpJobBinding } from '../project/project-config.ts';
 import { literalPrefix } from './artifact-pattern.ts';
@@ -35,7 +35,7 @@ export function saveDeliverySchemes(root: string, schemes: unknown[]): DeliveryS
   const config: DeliveryConfig = { schemes: checkSchemes(root, schemes) };
   const path = join(root, DELIVERY_FILE);
   requireWorkspaceFolder(root);
-  replaceFile(path, `${JSON.stringify(config, null, 2)}\n`, 0o644, `${path}.tmp-${process.pid}`);
+  rewriteFile(path, `${JSON.stringify(config, null, 2)}\n`, 0o644, `${path}.tmp-${process.pid}`);
   return config.schemes;
 }
 

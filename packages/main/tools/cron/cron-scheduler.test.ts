@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -6,6 +7,7 @@ import {
   renameSync,
   rmdirSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -463,6 +465,18 @@ describe('workspaces', () => {
     await next.scheduler.start();
     await pass(24 * HOUR);
     expect(next.fires()).toEqual(['01-15T08:00']);
+  });
+
+  test('a changed job can still be written by the group of its project', async () => {
+    const { scheduler, a } = setUp();
+    const { id } = await scheduler.createJob('a', DAILY);
+    const file = join(a, JOBS, '日报.json');
+    chmodSync(file, 0o664);
+    await scheduler.updateJob('a', id, { prompt: '写周报' });
+    expect([readJson(file), statSync(file).mode & 0o777]).toEqual([
+      expect.objectContaining({ prompt: '写周报' }),
+      0o664,
+    ]);
   });
 
   test('a job whose file the agent or Git has changed runs as the list shows it, and not while the file is gone', async () => {

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { agentPath } from '../../agent-config/files/agent-folder.ts';
-import { replaceFile } from '../../core/storage/atomic-write.ts';
+import { rewriteFile } from '../../core/storage/atomic-write.ts';
 
 const EXTENSION = '.json';
 
@@ -20,7 +20,7 @@ export function jsonStems(folder: string): string[] {
 export function writeSchedulerFile(directory: string, segments: string[], record: object): void {
   // Writing creates missing folders, but must not restore a workspace that the user has deleted.
   if (!existsSync(directory)) throw new Error(`工作区不存在: ${directory}`);
-  replaceFile(schedulerPath(directory, ...segments), JSON.stringify(record, null, 2));
+  rewriteFile(schedulerPath(directory, ...segments), JSON.stringify(record, null, 2));
 }
 
 /** Drops the named fields whose value has another type, so that no file or page can hand the views an object as text. */

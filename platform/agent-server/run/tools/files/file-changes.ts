@@ -1,4 +1,5 @@
 import { accessSync, chmodSync, constants, existsSync, rmSync, statSync } from 'node:fs';
+import { mustWriteInPlace, writeInPlace } from '@velmor/shared/write-in-place';
 import { requireFolder } from '../../../files/confinement.ts';
 import { replaceFile } from '../../../files/replace-file.ts';
 import type { Place } from '../../permissions/places.ts';
@@ -42,6 +43,7 @@ export function applyChange(scope: RunScope, call: ToolCall, { place, before, af
   const isKnown = !before || scope.seenFiles.knows(scope.sessionID, place.real);
   if (after === null) rmSync(place.real);
   else if (before === null) replaceFile(place.real, after, NEW_FILE_MODE);
+  else if (mustWriteInPlace(place.real)) writeInPlace(place.real, after);
   else {
     const { mode } = statSync(place.real);
     replaceFile(place.real, after);

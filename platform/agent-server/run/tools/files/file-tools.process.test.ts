@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
+  chownSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -14,6 +15,8 @@ import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { failure, startAgent } from '../../../testing/agent-activity.ts';
 
+/** No account has this user id. */
+const NOBODY = 54_321;
 const HUGE_BYTES = 600_000_000;
 const PICTURE = Buffer.from('\x89PNG\r\n\x1a\n\0\0 and so on', 'latin1');
 
@@ -96,6 +99,17 @@ test('an edit changes exactly what it names, and keeps line ends, mode and link'
   expect(agent.read('script')).toBe("\uFEFF$& and\r\n$'\r\ny y\r\n");
   expect(statSync(agent.path('script')).mode & 0o777).toBe(0o751);
   expect(readdirSync(agent.path('.'))).toEqual(['.zarn', 'link', 'script']);
+});
+
+test('an edited file stays with the colleague who owns it', async () => {
+  const agent = await startAgent({ files: { shared: 'old' } });
+  chmodSync(agent.path('shared'), 0o664);
+  // Only root can give a file away.
+  if (process.getuid?.() === 0) chownSync(agent.path('shared'), NOBODY, NOBODY);
+  const { uid, gid, mode } = statSync(agent.path('shared'));
+  await agent.results(edit('shared', 'old', 'new'));
+  expect(agent.read('shared')).toBe('new');
+  expect(statSync(agent.path('shared'))).toMatchObject({ uid, gid, mode });
 });
 
 test('a text is not replaced as a whole before the session has read it as it is now', async () => {
