@@ -85,6 +85,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
     dialogs: shell.dialogs,
     mainWindow: () => mainWindow.current,
     loadCloseBehavior: () => settings.loadCloseBehavior(),
+    holdsTypedText: () => mainWindow.holdsTypedText(),
     isQuitting,
     quit: () => quitHandlers.quit(),
   });

@@ -36,6 +36,8 @@ export interface ClosePolicyNeeds {
   dialogs: Pick<Dialogs, 'showMessage'>;
   mainWindow(): ShellWindow | null;
   loadCloseBehavior(): CloseBehavior;
+  /** Whether the main window holds text that is in none of its forms: the user has typed it into a web page. */
+  holdsTypedText(): boolean;
   isQuitting(): boolean;
   /** Leaves the program, without a further question. */
   quit(): void;
@@ -100,16 +102,17 @@ export class ClosePolicy {
     if (this.openQuestions.has('leave')) return false;
     const activity = this.summary();
     if (activity.hasBlockingActivity && !(await this.askBeforeLeaving(activity, LEAVING[by]))) return false;
-    return !this.unsavedInput || this.askToDiscardInput();
+    return !this.holdsUnsavedInput() || this.askToDiscardInput();
   }
 
-  /**
-   * For what ends or reloads the main window's page: does it at once, or after the user has agreed to lose the input.
-   * @param isMoreUnsaved Whether something else than a form of the page holds unsaved text too.
-   */
-  afterUnsavedInput(next: () => void, isMoreUnsaved = false): void {
-    if (this.unsavedInput || isMoreUnsaved) void this.askToDiscardInput().then((agreed) => agreed && next());
+  /** For what ends or reloads the main window's page: does it at once, or after the user has agreed to lose the input. */
+  afterUnsavedInput(next: () => void): void {
+    if (this.holdsUnsavedInput()) void this.askToDiscardInput().then((agreed) => agreed && next());
     else next();
+  }
+
+  private holdsUnsavedInput(): boolean {
+    return this.unsavedInput || this.needs.holdsTypedText();
   }
 
   private summary(): ActivitySummary {
@@ -137,7 +140,7 @@ export class ClosePolicy {
     return this.ask('discard', {
       kind: 'warning',
       title: '尚未保存',
-      message: '打开的表单里可能有尚未保存的内容',
+      message: '打开的表单或网页里可能有尚未保存的内容',
       detail: '继续后，这些内容不会保留。',
       buttons: ['放弃并继续', '取消'],
       defaultButton: 1,

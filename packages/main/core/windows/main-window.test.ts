@@ -23,7 +23,7 @@ function setUp(displays = [laptop]) {
     opened.push({ options, window });
     return window;
   };
-  const mainWindow = new MainWindow({
+  const mainWindow: MainWindow = new MainWindow({
     // The window uses no other part of the shell.
     shell: {
       version: '1.2.3',
@@ -38,7 +38,7 @@ function setUp(displays = [laptop]) {
         event.preventDefault();
         window.hide();
       },
-      afterUnsavedInput: (next, isMoreUnsaved) => isMoreUnsaved || next(),
+      afterUnsavedInput: (next) => mainWindow.holdsTypedText() || next(),
     },
     isQuitting: () => false,
     recordLifecycle: () => {},

@@ -44,6 +44,10 @@ export class MainWindow {
     this.typedTextSources.push(source);
   }
 
+  holdsTypedText(): boolean {
+    return this.typedTextSources.some((holdsText) => holdsText());
+  }
+
   /** Loads the pages anew, so that they begin with an empty conversation. Beside typed text, they only open one. */
   startNewChat(): void {
     const { pages, closePolicy } = this.needs;
@@ -54,7 +58,7 @@ export class MainWindow {
   }
 
   reload(): void {
-    this.needs.closePolicy.afterUnsavedInput(() => void this.current?.page.reload(), this.holdsTypedText());
+    this.needs.closePolicy.afterUnsavedInput(() => void this.current?.page.reload());
   }
 
   createMainWindow(): ShellWindow {
@@ -113,10 +117,6 @@ export class MainWindow {
 
   zoom(command: ZoomCommand): void {
     stepZoom(this.current, command, (step) => this.needs.settings.saveInterfaceZoomFactor(step));
-  }
-
-  private holdsTypedText(): boolean {
-    return this.typedTextSources.some((holdsText) => holdsText());
   }
 }
 
