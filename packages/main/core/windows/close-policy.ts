@@ -36,7 +36,7 @@ export interface ClosePolicyNeeds {
   dialogs: Pick<Dialogs, 'showMessage'>;
   mainWindow(): ShellWindow | null;
   loadCloseBehavior(): CloseBehavior;
-  /** Whether the main window holds text that is in none of its forms: the user has typed it into a web page. */
+  /** Whether the main window holds text that is in none of its forms: in a web page, or spoken and not yet written. */
   holdsTypedText(): boolean;
   isQuitting(): boolean;
   /** Leaves the program, without a further question. */
@@ -140,7 +140,7 @@ export class ClosePolicy {
     return this.ask('discard', {
       kind: 'warning',
       title: '尚未保存',
-      message: '打开的表单或网页里可能有尚未保存的内容',
+      message: '打开的表单、网页或录音里可能有尚未保存的内容',
       detail: '继续后，这些内容不会保留。',
       buttons: ['放弃并继续', '取消'],
       defaultButton: 1,

@@ -39,7 +39,10 @@ export class MainWindow {
     if (this.current) listener(this.current);
   }
 
-  /** The source says whether the user has typed into a web page that ends when the window's page is loaded anew. */
+  /**
+   * The source says whether there is text of the user that ends when the window's page is loaded anew, but not when it
+   * opens a new conversation: they have typed into a web page, or are dictating.
+   */
   addTypedTextSource(source: () => boolean): void {
     this.typedTextSources.push(source);
   }
