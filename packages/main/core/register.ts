@@ -85,7 +85,6 @@ export function registerCore(shell: DesktopShell): CoreServices {
     dialogs: shell.dialogs,
     mainWindow: () => mainWindow.current,
     loadCloseBehavior: () => settings.loadCloseBehavior(),
-    holdsTypedText: () => mainWindow.holdsTypedText(),
     isQuitting,
     quit: () => quitHandlers.quit(),
   });
@@ -113,7 +112,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
   actions.on('window:setDictating', ({ params }) => {
     dictating = params.dictating;
   });
-  mainWindow.addTypedTextSource(() => dictating);
+  closePolicy.addTypedTextSource({ holdsText: () => dictating });
   mainWindow.onCreated(({ page }) => {
     for (const end of ['navigation-started', 'process-gone', 'destroyed'] as const) {
       page.on(end, () => {

@@ -17,13 +17,13 @@ function setUp(closeBehavior: CloseBehavior, records: SessionActivity[]) {
     dialogs: { showMessage: (options) => new Promise((answer) => boxes.push({ options, answer })) },
     mainWindow: () => window,
     loadCloseBehavior: () => closeBehavior,
-    holdsTypedText: () => state.typedText,
     isQuitting: () => state.quitting,
     quit: () => {
       state.quits += 1;
     },
   });
   policy.addActivitySource(() => summarizeActivity(records));
+  policy.addTypedTextSource({ holdsText: () => state.typedText });
   window.on('close', (event) => policy.handleMainWindowClose(event, window));
   return { window, boxes, state, policy };
 }

@@ -23,7 +23,8 @@ function setUp(displays = [laptop]) {
     opened.push({ options, window });
     return window;
   };
-  const mainWindow: MainWindow = new MainWindow({
+  const typed = { text: false };
+  const mainWindow = new MainWindow({
     // The window uses no other part of the shell.
     shell: {
       version: '1.2.3',
@@ -38,12 +39,13 @@ function setUp(displays = [laptop]) {
         event.preventDefault();
         window.hide();
       },
-      afterUnsavedInput: (next) => mainWindow.holdsTypedText() || next(),
+      holdsTypedText: () => typed.text,
+      afterUnsavedInput: (next) => typed.text || next(),
     },
     isQuitting: () => false,
     recordLifecycle: () => {},
   });
-  return { mainWindow, opened, messages };
+  return { mainWindow, opened, messages, typed };
 }
 
 const small = { width: 280, height: 440, resizable: false };
@@ -110,9 +112,8 @@ test('a creation listener gets the current window and every later one', () => {
 });
 
 test('a new chat and a reload load the pages anew, but not unasked while a web page in them holds text of the user', () => {
-  const { mainWindow, opened, messages } = setUp();
-  let typed = true;
-  mainWindow.addTypedTextSource(() => typed);
+  const { mainWindow, opened, messages, typed } = setUp();
+  typed.text = true;
   mainWindow.startNewChat();
   const window = opened[0]?.window as TestWindow;
   const [load, reload] = [vi.spyOn(window.page, 'loadDocument'), vi.spyOn(window.page, 'reload')];
@@ -120,7 +121,7 @@ test('a new chat and a reload load the pages anew, but not unasked while a web p
   mainWindow.reload();
   expect([load.mock.calls.length, messages.at(-1)]).toEqual([0, ['window:newChat', undefined]]);
   expect(reload).not.toHaveBeenCalled();
-  typed = false;
+  typed.text = false;
   mainWindow.startNewChat();
   mainWindow.reload();
   expect([load.mock.calls.length, reload.mock.calls.length]).toEqual([1, 1]);

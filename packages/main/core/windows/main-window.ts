@@ -16,7 +16,7 @@ export interface MainWindowNeeds {
   settings: Pick<AppSettings, 'loadInterfaceZoomFactor' | 'saveInterfaceZoomFactor'>;
   pages: Pick<PageAddressing, 'sendToMainWindow'>;
   log: Logger;
-  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose' | 'afterUnsavedInput'>;
+  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose' | 'holdsTypedText' | 'afterUnsavedInput'>;
   isQuitting(): boolean;
   recordLifecycle(text: string): void;
 }
@@ -25,7 +25,6 @@ export interface MainWindowNeeds {
 export class MainWindow {
   private window: ShellWindow | null = null;
   private readonly creationListeners: ((window: ShellWindow) => void)[] = [];
-  private readonly typedTextSources: (() => boolean)[] = [];
 
   constructor(private readonly needs: MainWindowNeeds) {}
 
@@ -39,24 +38,12 @@ export class MainWindow {
     if (this.current) listener(this.current);
   }
 
-  /**
-   * The source says whether there is text of the user that ends when the window's page is loaded anew, but not when it
-   * opens a new conversation: they have typed into a web page, or are dictating.
-   */
-  addTypedTextSource(source: () => boolean): void {
-    this.typedTextSources.push(source);
-  }
-
-  holdsTypedText(): boolean {
-    return this.typedTextSources.some((holdsText) => holdsText());
-  }
-
   /** Loads the pages anew, so that they begin with an empty conversation. Beside typed text, they only open one. */
   startNewChat(): void {
     const { pages, closePolicy } = this.needs;
     const window = this.current;
     if (!window) this.createMainWindow();
-    else if (this.holdsTypedText()) pages.sendToMainWindow('window:newChat', undefined);
+    else if (closePolicy.holdsTypedText()) pages.sendToMainWindow('window:newChat', undefined);
     else closePolicy.afterUnsavedInput(() => void window.page.loadDocument());
   }
 
