@@ -69,6 +69,13 @@ test('the window opens in the middle of the second display', () => {
   expect(opened[0]?.options.position).toEqual({ x: 1440 + 1141, y: 501 });
 });
 
+test('the window is no higher than the screen', () => {
+  writeFileSync(join(userData, 'userInfo.json'), '{"phone": "13800000000"}');
+  const { mainWindow, opened } = setUp([{ id: 1, workArea: { x: 0, y: 28, width: 1366, height: 740 } }]);
+  mainWindow.createMainWindow();
+  expect(opened[0]?.options).toMatchObject({ width: 1100, height: 740, position: { x: 133, y: 28 } });
+});
+
 test('a later main window is a full one: policy, messages and zoom go with it', () => {
   const { mainWindow, opened, messages } = setUp();
   mainWindow.createMainWindow();

@@ -54,14 +54,14 @@ export class MainWindow {
   createMainWindow(): ShellWindow {
     const { shell, settings, pages, log, closePolicy, isQuitting, recordLifecycle } = this.needs;
     const signedIn = isSignedIn(shell.paths.userData);
-    const size = signedIn ? MAIN_SIZE : LOGIN_SIZE;
     const displays = shell.windows.displays();
+    const size = signedIn ? mainSizeOn(displays) : LOGIN_SIZE;
     const window = shell.windows.open({
       ...size,
       minWidth: LOGIN_SIZE.width,
       minHeight: LOGIN_SIZE.height,
       resizable: signedIn,
-      position: centredIn(displays[1] ?? displays[0], size),
+      position: centredIn(displayOf(displays), size),
       title: `Velmor(v${shell.version})`,
       frame: 'hidden-title-bar',
       windowButtons: { x: 21, y: 21 },
@@ -108,6 +108,17 @@ export class MainWindow {
   zoom(command: ZoomCommand): void {
     stepZoom(this.current, command, (step) => this.needs.settings.saveInterfaceZoomFactor(step));
   }
+}
+
+/** The size of a signed-in user's window. A small laptop has no room for all of `MAIN_SIZE`. */
+export function mainSizeOn(displays: Display[]): { width: number; height: number } {
+  const { width, height } = displayOf(displays)?.workArea ?? MAIN_SIZE;
+  return { width: Math.min(MAIN_SIZE.width, width), height: Math.min(MAIN_SIZE.height, height) };
+}
+
+/** The display on which the window opens. */
+function displayOf(displays: Display[]): Display | undefined {
+  return displays[1] ?? displays[0];
 }
 
 /** Decides the initial window size. Reads the file directly, because the account is loaded later. */
