@@ -22,6 +22,8 @@ export interface WindowActions {
   'window:setMode': Send<{ mode: WindowMode }>;
   /** Whether a form of the page holds text that is lost with the page. */
   'window:setUnsavedInput': Send<{ unsaved: boolean }>;
+  /** Whether the page holds speech that is not yet text, and is lost with the page. */
+  'window:setDictating': Send<{ dictating: boolean }>;
   'window:getZoomFactor': Request<undefined, ZoomFactors>;
   'app:getCloseBehavior': Request<undefined, { behavior: CloseBehavior }>;
   'app:setCloseBehavior': Request<{ behavior: CloseBehavior }>;

@@ -60,6 +60,8 @@ it('asks before a recording ends with its composer', async () => {
     await page.getByRole('button', { name: '继续录音' }).click();
     await view.button('点击停止').waitFor();
   }
+  await page.keyboard.press('Control+n');
+  await page.getByRole('button', { name: '继续录音' }).click();
   await work.sidebar.getByRole('button', { name: '新任务', exact: true }).click();
   await page.getByRole('button', { name: '停止并离开' }).click();
   await view.shows('新会话');
@@ -90,4 +92,25 @@ it('ends a recording that the user no longer sees, and keeps what was said', asy
     await comeBack();
     await expect.poll(() => composer.content()).toBe(SPOKEN.repeat(index + 1));
   }
+});
+
+it('keeps speech that is not yet text when the window would lose it, and when its transcription fails', async () => {
+  const { page, cloud, view } = await userWithScriptedModel({ environment: microphone(tone) });
+  const composer = await ComposerView.of(page);
+  await view.button('语音输入').click();
+  await page.getByText(/^4:5[0-8] · 点击停止$/).waitFor();
+  for (const keys of ['Control+r', 'Control+q']) {
+    await page.keyboard.press(keys);
+    const question = await until('the question', () => page.context().pages()[1]);
+    await question.getByRole('button', { name: '取消' }).click();
+    await until('the question to close', () => page.context().pages().length === 1);
+  }
+
+  await cloud.control('POST', 'fault', { path: TRANSCRIPTION, status: 503 });
+  await view.button('点击停止').click();
+  await view.button('重试转写').waitFor();
+  await page.keyboard.press('Control+n');
+  await view.button('重试转写').click();
+  await expect.poll(() => composer.content()).toBe(SPOKEN);
+  await view.button('语音输入').waitFor();
 });

@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { formSite } from './testing/form-site.ts';
@@ -294,6 +295,31 @@ it('a failed step of a sign-in gives the keyboard neither to the address nor to 
   await page.keyboard.type('password');
   expect(await panel.address.inputValue()).toBe(`${site.url}/broken?name=Ada`);
   expect(await view.editor.innerText()).toBe('');
+});
+
+it('closing the program asks first while a page holds text of the user that it has not sent', async () => {
+  const { program, page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply(`[Tell us](${site.url}/feedback) what you think.`);
+  await view.start('Report');
+  await view.main.getByRole('link', { name: 'Tell us' }).click();
+  await panel.shows('Feedback');
+  await panel.tabView.click();
+  await page.keyboard.type('Thanks');
+  for (const close of [() => page.keyboard.press('Control+q'), () => program.send('window:close')]) {
+    await close();
+    const question = await until('the question', () => page.context().pages()[1]);
+    await question.getByRole('button', { name: '取消' }).click();
+    await until('the question to close', () => page.context().pages().length === 1);
+  }
+
+  await panel.tabView.click();
+  await page.keyboard.press('Enter');
+  await panel.shows('Sent');
+  expect(site.submitted).toEqual(['Thanks']);
+  await program.send('window:close').catch(() => {});
+  expect(await program.host.ended).toBe(0);
 });
 
 it('a page fills its place and takes clicks where it is seen, also in a window that is drawn very large', async () => {

@@ -27,7 +27,7 @@ const BOARD_SAVE_LIMIT_MS = 30_000;
 
 /** Builds the built-in browser and the board service. No browser process starts before the first tab. */
 export function registerBrowser(core: CoreServices, config: AgentConfigServices, server: AgentServerServices): void {
-  const { shell, actions, cleanup, mainWindow, pages, log } = core;
+  const { shell, actions, cleanup, mainWindow, closePolicy, pages, log } = core;
   const coordinator = new BrowserAutomationCoordinator();
   const isRunning = (sessionId: string) =>
     server.events.activityStore.snapshot().some(({ runningSessionIds }) => runningSessionIds.includes(sessionId));
@@ -51,9 +51,13 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
       window.page.on(end, () => unsavedBoards.forgetEditors());
     }
   });
-  mainWindow.addTypedTextSource(() =>
-    browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.hasUserText()),
-  );
+  closePolicy.addTypedTextSource({
+    holdsText: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.hasUserText()),
+    async forgetSentText() {
+      await editModeController.saveLastEdits();
+      await Promise.all(browserRuntimeRegistry.list().map(({ viewManager }) => viewManager.forgetSentText()));
+    },
+  });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
   server.events.eventDispatcher.on('event', (event) => {
     const tabId = openedTabIn(event);

@@ -108,9 +108,17 @@ export function registerCore(shell: DesktopShell): CoreServices {
   registerLogActions(actions, logManager);
   registerWindowActions(actions, settings, shell.windows, log);
   actions.on('window:setUnsavedInput', ({ params }) => closePolicy.setUnsavedInput(params.unsaved));
+  let dictating = false;
+  actions.on('window:setDictating', ({ params }) => {
+    dictating = params.dictating;
+  });
+  closePolicy.addTypedTextSource({ holdsText: () => dictating });
   mainWindow.onCreated(({ page }) => {
     for (const end of ['navigation-started', 'process-gone', 'destroyed'] as const) {
-      page.on(end, () => closePolicy.setUnsavedInput(false));
+      page.on(end, () => {
+        closePolicy.setUnsavedInput(false);
+        dictating = false;
+      });
     }
   });
   registerFileOperations(actions, shell.dialogs, log);

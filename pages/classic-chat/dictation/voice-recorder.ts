@@ -4,6 +4,7 @@ import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { toast } from '../../shell/kit/toast.ts';
 import { releaseRecorderTurn, takeRecorderTurn } from './active-recorder.ts';
+import { changeUnfinishedSpeech, unfinishedSpeech } from './unfinished-speech.ts';
 
 export interface VoiceState {
   recording: boolean;
@@ -60,6 +61,14 @@ export class VoiceRecorder {
     this.current?.abort('stop');
   }
 
+  /** Sends a recording again whose transcription has failed, in this composer or in another one. */
+  retry(): void {
+    const [sound, ...failed] = unfinishedSpeech.getState().failed;
+    if (!sound || this.store.getState().transcribing) return;
+    changeUnfinishedSpeech(({ running }) => ({ running: running + 1, failed }));
+    void this.finish(sound);
+  }
+
   /** Ends the recording without a transcription. */
   discard(): void {
     const { current } = this;
@@ -72,6 +81,7 @@ export class VoiceRecorder {
     const recorder = new MediaRecorder(microphone);
     // Start first: if this fails, no timer is left running.
     recorder.start();
+    changeUnfinishedSpeech(({ running }) => ({ running: running + 1 }));
     const pieces: Blob[] = [];
     const startedAt = Date.now();
     const ticker = setInterval(() => this.store.setState({ elapsedMs: Date.now() - startedAt }), TICK_MS);
@@ -87,7 +97,8 @@ export class VoiceRecorder {
       clearTimeout(limit);
       release(microphone);
       this.end(recording);
-      if (signal.reason !== 'discard') void this.finish(new Blob(pieces, { type: recorder.mimeType || 'audio/webm' }));
+      const kept = signal.reason === 'discard' ? [] : pieces;
+      void this.finish(new Blob(kept, { type: recorder.mimeType || 'audio/webm' }));
     });
     signal.addEventListener('abort', () => {
       if (recorder.state !== 'inactive') recorder.stop();
@@ -104,35 +115,43 @@ export class VoiceRecorder {
   }
 
   private async finish(sound: Blob): Promise<void> {
-    if (sound.size === 0) return;
-    if (sound.size < SMALLEST_RECORDING_BYTES) {
-      const { code, data } = await callHost('system:getMicrophoneAccessStatus');
-      if (code === 0 && data === 'granted') toast.warning(i18n.t('composer.micNoAudioDetected'));
-      else toast.error(i18n.t('composer.micAccessDenied'));
-      return;
+    try {
+      if (sound.size >= SMALLEST_RECORDING_BYTES) await this.transcribe(sound);
+      else if (sound.size > 0) await reportSilence();
+    } finally {
+      changeUnfinishedSpeech(({ running }) => ({ running: running - 1 }));
     }
+  }
+
+  private async transcribe(sound: Blob): Promise<void> {
     this.store.setState({ transcribing: true });
     try {
-      const text = await transcribe(sound);
+      const text = await textOf(sound);
       if (text) this.onTranscribed(text);
     } catch (error) {
       rendererLogger.error('[VoiceRecorder] Transcription failed:', error);
-      toast.error(i18n.t('common.requestFailed'));
+      changeUnfinishedSpeech(({ failed }) => ({ failed: [...failed, sound] }));
+      toast.error(i18n.t('composer.transcriptionFailed'));
     } finally {
       this.store.setState({ transcribing: false });
     }
   }
 }
 
-async function transcribe(sound: Blob): Promise<string> {
+async function reportSilence(): Promise<void> {
+  const { code, data } = await callHost('system:getMicrophoneAccessStatus');
+  if (code === 0 && data === 'granted') toast.warning(i18n.t('composer.micNoAudioDetected'));
+  else toast.error(i18n.t('composer.micAccessDenied'));
+}
+
+async function textOf(sound: Blob): Promise<string> {
   const { type: mimeType } = sound;
   const extension = ['webm', 'ogg'].find((format) => mimeType.includes(format)) ?? 'audio';
   const buffer = new Uint8Array(await sound.arrayBuffer());
   const recording = { buffer, mimeType, fileName: `voice-${Date.now()}.${extension}` };
   const { code, data, msg } = await callHost('audioToText', recording);
-  // The bridge has already shown the message of a refusal. A lost connection has no message.
-  if (code !== 0 && !msg) throw new Error('The cloud did not answer.');
-  return code === 0 ? (data?.text?.trim() ?? '') : '';
+  if (code !== 0) throw new Error(msg || 'The cloud did not answer.');
+  return data?.text?.trim() ?? '';
 }
 
 function release(microphone: MediaStream): void {

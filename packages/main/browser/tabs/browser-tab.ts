@@ -36,6 +36,8 @@ export class BrowserTabRecord {
   wasShown = false;
   /** The user has entered text into the shown document, and would lose it with the tab. */
   hasUserText = false;
+  /** When they did so last, in milliseconds since 1970. */
+  typedAt = 0;
   /** The agent has been told of this text, and may now replace or close the page. */
   agentKnowsUserText = false;
   /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */

@@ -14,6 +14,7 @@ import { BrowserAutomationError, runtimeReleasedError, tabClosedError } from '..
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
 import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
+import { hasSentText } from './sent-text.ts';
 import { finishedWorkTabs, MAX_TABS, tabToEvict, tabToReplace } from './tab-limit.ts';
 import { TabPages } from './tab-pages.ts';
 import { live, type TabSurface } from './tab-surface.ts';
@@ -328,7 +329,17 @@ export class BrowserViewManager {
 
   /** Whether the user has typed into the page of any tab. */
   hasUserText(): boolean {
-    return [...this.tabs.values()].some((tab) => tab.hasUserText);
+    return this.records().some((tab) => tab.hasUserText);
+  }
+
+  /** Text that a page has sent by itself is not lost with it. */
+  async forgetSentText(): Promise<void> {
+    const forget = async (tab: BrowserTabRecord) => {
+      const { page, typedAt } = tab;
+      if (!tab.hasUserText || !page || !(await hasSentText(page, typedAt))) return;
+      if (tab.typedAt === typedAt) tab.hasUserText = false;
+    };
+    await Promise.all(this.records().map(forget));
   }
 
   /**

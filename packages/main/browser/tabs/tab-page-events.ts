@@ -68,6 +68,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     }),
     page.on('text-entered', () => {
       tab.hasUserText = true;
+      tab.typedAt = Date.now();
       tab.agentKnowsUserText = false;
     }),
     page.on('render-process-gone', listener.onCrash),

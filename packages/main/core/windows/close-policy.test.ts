@@ -12,7 +12,7 @@ const activity = (running: number, pending: number): SessionActivity => ({
 function setUp(closeBehavior: CloseBehavior, records: SessionActivity[]) {
   const window = new TestWindow();
   const boxes: { options: MessageBoxOptions; answer: (button: number) => void }[] = [];
-  const state = { quits: 0, quitting: false };
+  const state = { quits: 0, quitting: false, typedText: false };
   const policy = new ClosePolicy({
     dialogs: { showMessage: (options) => new Promise((answer) => boxes.push({ options, answer })) },
     mainWindow: () => window,
@@ -23,6 +23,7 @@ function setUp(closeBehavior: CloseBehavior, records: SessionActivity[]) {
     },
   });
   policy.addActivitySource(() => summarizeActivity(records));
+  policy.addTypedTextSource({ holdsText: () => state.typedText });
   window.on('close', (event) => policy.handleMainWindowClose(event, window));
   return { window, boxes, state, policy };
 }
@@ -90,33 +91,40 @@ test('quitting asks while work would be lost', async () => {
   expect([state.quits, boxes.length]).toEqual([2, 2]);
 });
 
-test('every way to end or reload the page asks while a form holds unsaved text', async () => {
-  const { window, boxes, state, policy } = setUp('auto', []);
-  const reload = vi.fn();
-  const answerNext = async (button: number) => {
-    await expect.poll(() => boxes.length).toBe(1);
-    boxes.pop()?.answer(button);
-  };
-  policy.setUnsavedInput(true);
-  for (const leave of [
-    () => window.close(),
-    () => policy.quitWithConfirmation(),
-    () => policy.afterUnsavedInput(reload),
-  ]) {
-    void leave();
-    void leave();
-    await answerNext(1);
-  }
-  expect(await Promise.all([policy.confirmLeaving('update'), answerNext(1)])).toEqual([false, undefined]);
-  expect([state.quits, reload.mock.calls.length]).toEqual([0, 0]);
+test.for(['form', 'web page'])(
+  'every way to end or reload the page asks while a %s holds unsaved text',
+  async (place) => {
+    const { window, boxes, state, policy } = setUp('auto', []);
+    const setUnsaved = (unsaved: boolean) => {
+      if (place === 'form') policy.setUnsavedInput(unsaved);
+      else state.typedText = unsaved;
+    };
+    const reload = vi.fn();
+    const answerNext = async (button: number) => {
+      await expect.poll(() => boxes.length).toBe(1);
+      boxes.pop()?.answer(button);
+    };
+    setUnsaved(true);
+    for (const leave of [
+      () => window.close(),
+      () => policy.quitWithConfirmation(),
+      () => policy.afterUnsavedInput(reload),
+    ]) {
+      void leave();
+      void leave();
+      await answerNext(1);
+    }
+    expect(await Promise.all([policy.confirmLeaving('update'), answerNext(1)])).toEqual([false, undefined]);
+    expect([state.quits, reload.mock.calls.length]).toEqual([0, 0]);
 
-  window.close();
-  await answerNext(0);
-  await expect.poll(() => state.quits).toBe(1);
-  policy.setUnsavedInput(false);
-  policy.afterUnsavedInput(reload);
-  expect([reload.mock.calls.length, boxes.length]).toEqual([1, 0]);
-});
+    window.close();
+    await answerNext(0);
+    await expect.poll(() => state.quits).toBe(1);
+    setUnsaved(false);
+    policy.afterUnsavedInput(reload);
+    expect([reload.mock.calls.length, boxes.length]).toEqual([1, 0]);
+  },
+);
 
 test('the work of every subsystem counts, and a restart for an update asks in its own words', async () => {
   const records = [activity(1, 0)];

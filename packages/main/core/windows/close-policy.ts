@@ -32,6 +32,16 @@ function summaryOf({ runningCount, pendingCount }: WorkCount): ActivitySummary {
   return { runningCount, pendingCount, hasBlockingActivity: runningCount + pendingCount > 0 };
 }
 
+/**
+ * Text of the user that ends when the main window's page is loaded anew, but not when it opens a new conversation: they
+ * have typed it into a web page, or are dictating it.
+ */
+export interface TypedTextSource {
+  holdsText(): boolean;
+  /** Finds out which text was sent or saved meanwhile, and no longer counts it. Takes a few seconds at most. */
+  forgetSentText?(): Promise<void>;
+}
+
 export interface ClosePolicyNeeds {
   dialogs: Pick<Dialogs, 'showMessage'>;
   mainWindow(): ShellWindow | null;
@@ -59,12 +69,21 @@ export class ClosePolicy {
   /** Whether a form of the main window holds text that is stored nowhere. */
   private unsavedInput = false;
   private readonly sources: (() => WorkCount)[] = [];
+  private readonly typedTextSources: TypedTextSource[] = [];
 
   constructor(private readonly needs: ClosePolicyNeeds) {}
 
   /** Each subsystem whose work ends with the program says how much of it is under way. */
   addActivitySource(source: () => WorkCount): void {
     this.sources.push(source);
+  }
+
+  addTypedTextSource(source: TypedTextSource): void {
+    this.typedTextSources.push(source);
+  }
+
+  holdsTypedText(): boolean {
+    return this.typedTextSources.some((source) => source.holdsText());
   }
 
   setUnsavedInput(unsaved: boolean): void {
@@ -81,7 +100,7 @@ export class ClosePolicy {
     const behavior = this.needs.loadCloseBehavior();
     const activity = this.summary();
     if (behavior === 'quit' || (behavior === 'auto' && !activity.hasBlockingActivity)) {
-      this.afterUnsavedInput(this.needs.quit);
+      this.afterUnsavedInput(() => this.quit());
     } else if (behavior === 'auto' && activity.pendingCount > 0 && !this.backgroundAccepted) {
       void this.askBeforeHiding(window, activity.pendingCount);
     } else {
@@ -92,7 +111,7 @@ export class ClosePolicy {
   /** For the user's own wish to quit, from the menu or the tray. */
   async quitWithConfirmation(): Promise<void> {
     if (this.needs.isQuitting()) return;
-    if (await this.confirmLeaving('quit')) this.needs.quit();
+    if (await this.confirmLeaving('quit')) this.quit();
   }
 
   /** Asks only while work is under way. False also while the question is already open. */
@@ -100,16 +119,27 @@ export class ClosePolicy {
     if (this.openQuestions.has('leave')) return false;
     const activity = this.summary();
     if (activity.hasBlockingActivity && !(await this.askBeforeLeaving(activity, LEAVING[by]))) return false;
-    return !this.unsavedInput || this.askToDiscardInput();
+    return this.mayDiscardInput();
   }
 
-  /**
-   * For what ends or reloads the main window's page: does it at once, or after the user has agreed to lose the input.
-   * @param isMoreUnsaved Whether something else than a form of the page holds unsaved text too.
-   */
-  afterUnsavedInput(next: () => void, isMoreUnsaved = false): void {
-    if (this.unsavedInput || isMoreUnsaved) void this.askToDiscardInput().then((agreed) => agreed && next());
+  /** For what ends or reloads the main window's page: does it at once, or after the user has agreed to lose the input. */
+  afterUnsavedInput(next: () => void): void {
+    if (this.holdsUnsavedInput()) void this.mayDiscardInput().then((agreed) => agreed && next());
     else next();
+  }
+
+  private holdsUnsavedInput(): boolean {
+    return this.unsavedInput || this.holdsTypedText();
+  }
+
+  private async mayDiscardInput(): Promise<boolean> {
+    if (this.holdsTypedText()) await Promise.all(this.typedTextSources.map((source) => source.forgetSentText?.()));
+    return !this.holdsUnsavedInput() || this.askToDiscardInput();
+  }
+
+  /** The user may have asked again while the text was examined. A second quit would cut off the clean-up. */
+  private quit(): void {
+    if (!this.needs.isQuitting()) this.needs.quit();
   }
 
   private summary(): ActivitySummary {
@@ -137,7 +167,7 @@ export class ClosePolicy {
     return this.ask('discard', {
       kind: 'warning',
       title: '尚未保存',
-      message: '打开的表单里可能有尚未保存的内容',
+      message: '打开的表单、网页或录音里可能有尚未保存的内容',
       detail: '继续后，这些内容不会保留。',
       buttons: ['放弃并继续', '取消'],
       defaultButton: 1,

@@ -23,6 +23,7 @@ function setUp(displays = [laptop]) {
     opened.push({ options, window });
     return window;
   };
+  const typed = { text: false };
   const mainWindow = new MainWindow({
     // The window uses no other part of the shell.
     shell: {
@@ -38,12 +39,13 @@ function setUp(displays = [laptop]) {
         event.preventDefault();
         window.hide();
       },
-      afterUnsavedInput: (next, isMoreUnsaved) => isMoreUnsaved || next(),
+      holdsTypedText: () => typed.text,
+      afterUnsavedInput: (next) => typed.text || next(),
     },
     isQuitting: () => false,
     recordLifecycle: () => {},
   });
-  return { mainWindow, opened, messages };
+  return { mainWindow, opened, messages, typed };
 }
 
 const small = { width: 280, height: 440, resizable: false };
@@ -65,6 +67,13 @@ test('the window opens in the middle of the second display', () => {
   const { mainWindow, opened } = setUp([laptop, desk]);
   mainWindow.createMainWindow();
   expect(opened[0]?.options.position).toEqual({ x: 1440 + 1141, y: 501 });
+});
+
+test('the window is no higher than the screen', () => {
+  writeFileSync(join(userData, 'userInfo.json'), '{"phone": "13800000000"}');
+  const { mainWindow, opened } = setUp([{ id: 1, workArea: { x: 0, y: 28, width: 1366, height: 740 } }]);
+  mainWindow.createMainWindow();
+  expect(opened[0]?.options).toMatchObject({ width: 1100, height: 740, position: { x: 133, y: 28 } });
 });
 
 test('a later main window is a full one: policy, messages and zoom go with it', () => {
@@ -110,9 +119,8 @@ test('a creation listener gets the current window and every later one', () => {
 });
 
 test('a new chat and a reload load the pages anew, but not unasked while a web page in them holds text of the user', () => {
-  const { mainWindow, opened, messages } = setUp();
-  let typed = true;
-  mainWindow.addTypedTextSource(() => typed);
+  const { mainWindow, opened, messages, typed } = setUp();
+  typed.text = true;
   mainWindow.startNewChat();
   const window = opened[0]?.window as TestWindow;
   const [load, reload] = [vi.spyOn(window.page, 'loadDocument'), vi.spyOn(window.page, 'reload')];
@@ -120,7 +128,7 @@ test('a new chat and a reload load the pages anew, but not unasked while a web p
   mainWindow.reload();
   expect([load.mock.calls.length, messages.at(-1)]).toEqual([0, ['window:newChat', undefined]]);
   expect(reload).not.toHaveBeenCalled();
-  typed = false;
+  typed.text = false;
   mainWindow.startNewChat();
   mainWindow.reload();
   expect([load.mock.calls.length, reload.mock.calls.length]).toEqual([1, 1]);

@@ -16,7 +16,7 @@ export interface MainWindowNeeds {
   settings: Pick<AppSettings, 'loadInterfaceZoomFactor' | 'saveInterfaceZoomFactor'>;
   pages: Pick<PageAddressing, 'sendToMainWindow'>;
   log: Logger;
-  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose' | 'afterUnsavedInput'>;
+  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose' | 'holdsTypedText' | 'afterUnsavedInput'>;
   isQuitting(): boolean;
   recordLifecycle(text: string): void;
 }
@@ -25,7 +25,6 @@ export interface MainWindowNeeds {
 export class MainWindow {
   private window: ShellWindow | null = null;
   private readonly creationListeners: ((window: ShellWindow) => void)[] = [];
-  private readonly typedTextSources: (() => boolean)[] = [];
 
   constructor(private readonly needs: MainWindowNeeds) {}
 
@@ -39,35 +38,30 @@ export class MainWindow {
     if (this.current) listener(this.current);
   }
 
-  /** The source says whether the user has typed into a web page that ends when the window's page is loaded anew. */
-  addTypedTextSource(source: () => boolean): void {
-    this.typedTextSources.push(source);
-  }
-
   /** Loads the pages anew, so that they begin with an empty conversation. Beside typed text, they only open one. */
   startNewChat(): void {
     const { pages, closePolicy } = this.needs;
     const window = this.current;
     if (!window) this.createMainWindow();
-    else if (this.holdsTypedText()) pages.sendToMainWindow('window:newChat', undefined);
+    else if (closePolicy.holdsTypedText()) pages.sendToMainWindow('window:newChat', undefined);
     else closePolicy.afterUnsavedInput(() => void window.page.loadDocument());
   }
 
   reload(): void {
-    this.needs.closePolicy.afterUnsavedInput(() => void this.current?.page.reload(), this.holdsTypedText());
+    this.needs.closePolicy.afterUnsavedInput(() => void this.current?.page.reload());
   }
 
   createMainWindow(): ShellWindow {
     const { shell, settings, pages, log, closePolicy, isQuitting, recordLifecycle } = this.needs;
     const signedIn = isSignedIn(shell.paths.userData);
-    const size = signedIn ? MAIN_SIZE : LOGIN_SIZE;
     const displays = shell.windows.displays();
+    const size = signedIn ? mainSizeOn(displays) : LOGIN_SIZE;
     const window = shell.windows.open({
       ...size,
       minWidth: LOGIN_SIZE.width,
       minHeight: LOGIN_SIZE.height,
       resizable: signedIn,
-      position: centredIn(displays[1] ?? displays[0], size),
+      position: centredIn(displayOf(displays), size),
       title: `Velmor(v${shell.version})`,
       frame: 'hidden-title-bar',
       windowButtons: { x: 21, y: 21 },
@@ -114,10 +108,17 @@ export class MainWindow {
   zoom(command: ZoomCommand): void {
     stepZoom(this.current, command, (step) => this.needs.settings.saveInterfaceZoomFactor(step));
   }
+}
 
-  private holdsTypedText(): boolean {
-    return this.typedTextSources.some((holdsText) => holdsText());
-  }
+/** The size of a signed-in user's window. A small laptop has no room for all of `MAIN_SIZE`. */
+export function mainSizeOn(displays: Display[]): { width: number; height: number } {
+  const { width, height } = displayOf(displays)?.workArea ?? MAIN_SIZE;
+  return { width: Math.min(MAIN_SIZE.width, width), height: Math.min(MAIN_SIZE.height, height) };
+}
+
+/** The display on which the window opens. */
+function displayOf(displays: Display[]): Display | undefined {
+  return displays[1] ?? displays[0];
 }
 
 /** Decides the initial window size. Reads the file directly, because the account is loaded later. */

@@ -19,7 +19,8 @@ function setUp() {
   const actions = new ActionDispatcher();
   const settings = new AppSettings(new KeyValueStore(folder, 'settings', hostLogger), hostLogger);
   const themes: string[] = [];
-  registerWindowActions(actions, settings, { setThemeSource: (theme) => void themes.push(theme) }, hostLogger);
+  const windows = { displays: () => [], setThemeSource: (theme: string) => void themes.push(theme) };
+  registerWindowActions(actions, settings, windows, hostLogger);
   return { actions, settings, themes };
 }
 

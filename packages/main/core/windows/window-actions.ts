@@ -5,7 +5,7 @@ import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { Refusal, success } from '../channel/action-results.ts';
 import { serving } from '../channel/request-handlers.ts';
 import type { AppSettings } from '../storage/app-settings.ts';
-import { LOGIN_SIZE, MAIN_SIZE } from './main-window.ts';
+import { LOGIN_SIZE, MAIN_SIZE, mainSizeOn } from './main-window.ts';
 import { nearestZoomStep, zoomFactorsOf } from './window-zoom.ts';
 
 const MAIN_MINIMUM_SIZE = { width: 400, height: 600 };
@@ -15,7 +15,7 @@ const FAILURE = 'The setting is unavailable';
 export function registerWindowActions(
   actions: ActionDispatcher,
   settings: AppSettings,
-  windows: Pick<WindowSystem, 'setThemeSource'>,
+  windows: Pick<WindowSystem, 'displays' | 'setThemeSource'>,
   log: Logger,
 ): void {
   const serve = serving(actions, 'Window', log);
@@ -30,7 +30,9 @@ export function registerWindowActions(
     if (event.window.isDestroyed()) return;
     event.reply('window:maximizedChanged', { maximized: event.window.isMaximized() });
   });
-  actions.on('window:setMode', ({ params, event }) => setWindowMode(event.window, params?.mode));
+  actions.on('window:setMode', ({ params, event }) =>
+    setWindowMode(event.window, params?.mode, mainSizeOn(windows.displays())),
+  );
   actions.on('window:getZoomFactor', () => {
     const stored = settings.loadInterfaceZoomFactor();
     return success({ ...zoomFactorsOf(nearestZoomStep(stored)), effectiveFactor: stored });
@@ -53,7 +55,7 @@ export function registerWindowActions(
 }
 
 /** Gives a window the size of the sign-in view or of the work area. */
-export function setWindowMode(window: ShellWindow, mode: WindowMode | undefined): void {
+export function setWindowMode(window: ShellWindow, mode: WindowMode | undefined, mainSize = MAIN_SIZE): void {
   if (window.isDestroyed()) return;
   if (mode === 'login') {
     if (window.isMaximized()) window.unmaximize();
@@ -65,8 +67,8 @@ export function setWindowMode(window: ShellWindow, mode: WindowMode | undefined)
     window.setResizable(true);
     window.setMinimumSize(MAIN_MINIMUM_SIZE.width, MAIN_MINIMUM_SIZE.height);
     const { width, height } = window.getSize();
-    if (window.isMaximized() || (width === MAIN_SIZE.width && height === MAIN_SIZE.height)) return;
-    window.setSize(MAIN_SIZE.width, MAIN_SIZE.height);
+    if (window.isMaximized() || (width === mainSize.width && height === mainSize.height)) return;
+    window.setSize(mainSize.width, mainSize.height);
     window.center();
   }
 }
