@@ -9,6 +9,7 @@ import { useLayout } from '../../shell/state/layout-state.tsx';
 import { useProvided } from '../../shell/state/provided.ts';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
+import { forgetFailedSpeech } from '../dictation/unfinished-speech.ts';
 import { useConversation } from '../history/conversation-provider.tsx';
 import { type ChatOperations, type ChatState, ClassicChat } from '../model/classic-chat.ts';
 import { useCompositionEnd } from './composition-end.ts';
@@ -46,6 +47,7 @@ export function ChatProvider({ children }: { children: ReactNode }) {
   useSignOut(() => chat.reset());
   useHubEvent('otherUserSignedIn', () => {
     chat.forgetTypedText();
+    forgetFailedSpeech();
     // The next user cannot open the conversation. At once, so that it is not even tried.
     if (conversationId > 0) void navigate('/', { flushSync: true });
   });
