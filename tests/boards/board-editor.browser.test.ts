@@ -542,6 +542,25 @@ it('takes back and restores a pasted picture, and adds every picture of a drop',
   await expect.poll(places).toBe(4);
 });
 
+it('measures a pasted table in its own font, also when that has yet to be loaded', async () => {
+  const { page, board, inWorkspace } = await userWithBoard();
+  // A text on the board would have loaded the font.
+  const path = inWorkspace('empty.vboard');
+  writeFileSync(path, JSON.stringify(createEmptyBoard({ title: 'Empty' })));
+  await board.open(path);
+  await board.canvas.click({ force: true, position: { x: 60, y: 400 } });
+  const widths = () => elementsOf(path).map(({ width }) => width);
+  for (const count of [1, 2]) {
+    await page.evaluate(`{
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', 'Ada\\tParis');
+      document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+    }`);
+    await expect.poll(widths).toHaveLength(count);
+  }
+  expect(widths()[0]).toBe(widths()[1]);
+});
+
 it('shows help without links to the makers of the canvas, and closes it with Escape', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);

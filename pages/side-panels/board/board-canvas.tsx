@@ -27,6 +27,7 @@ import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } fro
 import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
+import { loadFontFor } from './text-font.ts';
 import './board-canvas.css';
 
 const PNG_SCALE = 2;
@@ -118,13 +119,16 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     followShift(event);
     if (api.current) closeHelp(event, api.current);
   };
-  const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean>(({ text }) => {
-    if (!api.current || !text || !isDiagramSource(text)) return true;
-    // The canvas would draw a diagram also when the user pastes as plain text.
-    if (shiftIsDown.current) addText(api.current, text, pointer.current);
-    else void pasteDiagram(api.current, text, pointer.current);
-    return false;
-  });
+  const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean | Promise<boolean>>(
+    ({ text }) => {
+      if (!api.current || !text) return true;
+      if (!isDiagramSource(text)) return loadFontFor(text, api.current).then(() => true);
+      // The canvas would draw a diagram also when the user pastes as plain text.
+      if (shiftIsDown.current) void addText(api.current, text, pointer.current);
+      else void pasteDiagram(api.current, text, pointer.current);
+      return false;
+    },
+  );
 
   const openLink = useStableCallback<Parameters<BoardCanvasProps['onLinkOpen']>, void>((element, event) => {
     if (!element.link || !isElementLink(element.link)) return onLinkOpen(element, event);
