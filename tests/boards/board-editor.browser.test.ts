@@ -542,6 +542,24 @@ it('takes back and restores a pasted picture, and adds every picture of a drop',
   await expect.poll(places).toBe(4);
 });
 
+it('takes back a deletion also after the user has looked at another page', async () => {
+  const { page, board, path, inWorkspace } = await userWithBoard();
+  writeFileSync(inWorkspace('notes.txt'), 'Notes');
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.canvas.click({ force: true, position: { x: 60, y: 400 } });
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await expect.poll(() => elementsOf(path)).toEqual([]);
+  await board.open(inWorkspace('notes.txt'));
+  await board.canvas.waitFor({ state: 'detached' });
+  await board.open(path);
+  await board.button('撤销').click();
+  await board.shows(BLUE);
+  await board.button('重做').click();
+  await expect.poll(() => board.paints(BLUE)).toBe(false);
+});
+
 it('measures a pasted table in its own font, also when that has yet to be loaded', async () => {
   const { page, board, inWorkspace } = await userWithBoard();
   // A text on the board would have loaded the font.

@@ -23,6 +23,7 @@ import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } fro
 import type { BoardSession } from '../model/board/board-session.ts';
 import { PictureSteps, pasteDroppedPictures } from './added-pictures.ts';
 import { leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
+import { continueHistory } from './canvas-history.ts';
 import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } from './canvas-popups.ts';
 import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
@@ -104,6 +105,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       replaceScene: (scene) => replaceScene(canvas, scene),
       leavesOut: (shown) => leavesOut(canvas, shown),
     });
+    if (wrapper.current) continueHistory(canvas, wrapper.current, initialBoard.boardId);
     // The board has never been opened, so no zoom was chosen for it.
     if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
   });

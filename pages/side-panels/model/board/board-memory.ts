@@ -4,6 +4,9 @@ import type { BoardWebpage } from '@velmor/shared/board-document';
 export interface BoardMemory {
   /** Every record of a webpage card that the board has had, by its id. */
   readonly webpages: Map<string, BoardWebpage>;
+  /** The steps of its last canvas, which may still be adding to them. */
+  undoStack?: unknown[];
+  redoStack?: unknown[];
 }
 
 const MAX_BOARDS = 10;
