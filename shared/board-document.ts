@@ -1,5 +1,11 @@
 export const BOARD_MIME = 'application/vnd.velmor.board+json';
 
+/**
+ * Begins the link of a card for an HTML file. The canvas shows its link button only on an element with a link. The editor
+ * opens the card by its `customData`.
+ */
+export const HTML_CARD_LINK = 'https://board.velmor.invalid/webpage/';
+
 /** The content of a ".vboard" file: the canvas's scene, what the canvas knows nothing of, and the commit record. */
 export interface BoardDocument {
   type: 'velmor-board';

@@ -500,6 +500,85 @@ it('leaves a prompt as it is when the drawing is clicked, or when Ctrl+Z takes b
   expect(await view.editor.innerText()).toBe('abc');
 });
 
+it('takes back and restores a pasted picture, and adds every picture of a drop', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  const send = (colours: string[], type: 'paste' | 'drop') =>
+    page.evaluate(`{
+      const transfer = new DataTransfer();
+      for (const colour of ${JSON.stringify(colours)}) {
+        const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"><path fill="' + colour + '" d="M0 0h90v60H0z"/></svg>';
+        transfer.items.add(new File([svg], colour + '.svg', { type: 'image/svg+xml' }));
+      }
+      const canvas = document.querySelector('canvas.interactive');
+      const { x, y } = canvas.getBoundingClientRect();
+      const place = { clientX: x + ${type === 'drop' ? 200 : 150}, clientY: y + 400, bubbles: true };
+      canvas.dispatchEvent(new PointerEvent('pointermove', place));
+      if ('${type}' === 'drop') canvas.dispatchEvent(new DragEvent('drop', { dataTransfer: transfer, ...place }));
+      else document.dispatchEvent(new ClipboardEvent('paste', { clipboardData: transfer }));
+    }`);
+  const added = () =>
+    elementsOf(path).flatMap(({ type, width }) => (/image|freedraw/.test(type) ? `${type} ${width}` : []));
+  await board.stroke();
+  await expect.poll(added).toHaveLength(1);
+  const [stroke] = added();
+  await page.keyboard.press('v');
+  await send([RED], 'paste');
+  const both = [stroke, 'image 90'];
+  await expect.poll(added).toEqual(both);
+  for (const [keys, outcome] of [
+    ['Control+z', [stroke]],
+    ['Control+Shift+z', both],
+    ['Delete', [stroke]],
+    ['Control+z', both],
+  ] as const) {
+    await page.keyboard.press(keys);
+    await expect.poll(added, { message: keys }).toEqual(outcome);
+  }
+
+  await send([BLUE, GREEN, RED], 'drop');
+  const places = () => new Set(elementsOf(path).flatMap(({ type, x }) => (type === 'image' ? x : []))).size;
+  await expect.poll(places).toBe(4);
+});
+
+it('takes back a deletion also after the user has looked at another page', async () => {
+  const { page, board, path, inWorkspace } = await userWithBoard();
+  writeFileSync(inWorkspace('notes.txt'), 'Notes');
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.canvas.click({ force: true, position: { x: 60, y: 400 } });
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await expect.poll(() => elementsOf(path)).toEqual([]);
+  await board.open(inWorkspace('notes.txt'));
+  await board.canvas.waitFor({ state: 'detached' });
+  await board.open(path);
+  await board.button('撤销').click();
+  await board.shows(BLUE);
+  await board.button('重做').click();
+  await expect.poll(() => board.paints(BLUE)).toBe(false);
+});
+
+it('measures a pasted table in its own font, also when that has yet to be loaded', async () => {
+  const { page, board, inWorkspace } = await userWithBoard();
+  // A text on the board would have loaded the font.
+  const path = inWorkspace('empty.vboard');
+  writeFileSync(path, JSON.stringify(createEmptyBoard({ title: 'Empty' })));
+  await board.open(path);
+  await board.canvas.click({ force: true, position: { x: 60, y: 400 } });
+  const widths = () => elementsOf(path).map(({ width }) => width);
+  for (const count of [1, 2]) {
+    await page.evaluate(`{
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', 'Ada\\tParis');
+      document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+    }`);
+    await expect.poll(widths).toHaveLength(count);
+  }
+  expect(widths()[0]).toBe(widths()[1]);
+});
+
 it('shows help without links to the makers of the canvas, and closes it with Escape', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);

@@ -200,7 +200,7 @@ it('leaves the next step of a sign-in in front, and takes no key that was meant 
   await view.says('Answer: No');
 });
 
-it('leaves a board in front while the user writes a text on it', async () => {
+it('leaves a board in front while the user draws or writes on it', async () => {
   const { page, view, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
   await agent.open('panel');
@@ -208,6 +208,15 @@ it('leaves a board in front while the user writes a text on it', async () => {
   await panel.add('画板');
   const board = new BoardView(page);
   await board.canvas.waitFor();
+  // The mouse alone, so no key says that the board is in use.
+  await board.stroke();
+  await agent.say('Here it is.');
+  await view.idle();
+  await expect.poll(() => panel.pageTitles()).toContain('Order form');
+  expect(await board.canvas.isVisible()).toBe(true);
+
+  await view.send('Another one');
+  await agent.open('panel');
   await board.chooseTool('text');
   await board.editor.locator('canvas.interactive').click({ position: { x: 100, y: 300 } });
   const text = page.locator('textarea.excalidraw-wysiwyg');
@@ -215,7 +224,7 @@ it('leaves a board in front while the user writes a text on it', async () => {
   await page.keyboard.type('Plan');
   await agent.say('Here it is.');
   await view.idle();
-  await expect.poll(() => panel.pageTitles()).toContain('Order form');
+  await expect.poll(() => panel.pageTitles()).toHaveLength(3);
   await page.keyboard.type(' for June');
   expect(await text.inputValue()).toBe('Plan for June');
 });

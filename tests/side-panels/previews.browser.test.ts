@@ -278,6 +278,21 @@ it('shows every family of files, and loads a reader only with its first file', a
   );
 });
 
+it('opens a PDF where the user has left it, also when it has been rewritten since', async () => {
+  const { page, show } = await previewWindow();
+  const report = fixture('report.pdf');
+  const second = page.getByRole('region', { name: '第 2 页' });
+  const top = async () => Math.round((await second.boundingBox())?.y ?? Number.NaN);
+  await show('report.pdf', report);
+  await second.evaluate((element) => element.scrollIntoView());
+  await expect.poll(top).toBeLessThan(100);
+  const before = await top();
+  await show('old.pdf', fixture('no-embedded-fonts.pdf'));
+  await page.getByText('字体没有嵌入').waitFor();
+  await show('report.pdf', Buffer.concat([report, Buffer.from('\n')]));
+  await expect.poll(top).toBe(before);
+});
+
 it('explains why a file cannot be shown, and offers another program', async () => {
   const { program, page, folder, show } = await previewWindow();
   async function refused(name: string, content: string | Uint8Array | null, message: string) {

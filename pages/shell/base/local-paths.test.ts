@@ -5,8 +5,10 @@ import {
   isAbsolutePath,
   localPathOfAddress,
   normalizeSlashes,
+  pathBaseName,
   relativeToRoot,
   resolveAgainstBase,
+  toFileUrl,
 } from './local-paths.ts';
 
 test('paths of all three systems are known as absolute', () => {
@@ -40,6 +42,12 @@ test.each([
   ['', '/home', ''],
 ])('%j against %j is %j', (path, base, resolved) => {
   expect(resolveAgainstBase(path, base)).toBe(resolved);
+});
+
+test('a backslash separates names only where Windows is meant', () => {
+  const paths = ['C:\\a\\b.txt', '\\\\server\\b.txt', '/home/a\\b.txt'];
+  expect(paths.map(pathBaseName)).toEqual(['b.txt', 'b.txt', 'a\\b.txt']);
+  expect(paths.map(toFileUrl)).toEqual(['file:///C:/a/b.txt', 'file://server/b.txt', 'file:///home/a%5Cb.txt']);
 });
 
 test.each([

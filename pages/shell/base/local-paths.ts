@@ -37,16 +37,20 @@ export function resolveAgainstBase(path: string, base: string | null | undefined
 
 /** The last non-empty segment; the path itself when it has none. */
 export function pathBaseName(path: string): string {
-  return path.split(/[\\/]/).findLast((segment) => segment !== '') ?? path;
+  return segmentsOf(path).findLast((segment) => segment !== '') ?? path;
 }
 
 export function toFileUrl(path: string): string {
-  const encoded = path
-    .split(/[\\/]/)
+  const encoded = segmentsOf(path)
     .map((segment, index) => (index === 0 && /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment)))
     .join('/');
   if (encoded.startsWith('//')) return `file:${encoded}`;
   return encoded.startsWith('/') ? `file://${encoded}` : `file:///${encoded}`;
+}
+
+/** In an absolute path of macOS or Linux, a backslash is a part of a name. */
+function segmentsOf(path: string): string[] {
+  return path.split(/^\/(?!\/)/.test(path) ? '/' : /[\\/]/);
 }
 
 /** The address under which a page can load a local file. The host percent-decodes it. */

@@ -13,15 +13,7 @@ import type { ImportedDataState } from '@excalidraw/excalidraw/data/types';
 import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { filesWithoutRoom } from '@velmor/shared/board-pictures';
-import {
-  type CSSProperties,
-  type DragEvent,
-  type KeyboardEvent,
-  type PointerEvent,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, type KeyboardEvent, type PointerEvent, useMemo, useRef, useState } from 'react';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
@@ -29,11 +21,14 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
-import { focusCanvas, leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
+import { PictureSteps, pasteDroppedPictures } from './added-pictures.ts';
+import { leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
+import { continueHistory } from './canvas-history.ts';
 import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } from './canvas-popups.ts';
 import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
+import { loadFontFor } from './text-font.ts';
 import './board-canvas.css';
 
 const PNG_SCALE = 2;
@@ -80,6 +75,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const menu = useMemo(() => <MainMenu />, []);
   const api = useRef<ExcalidrawImperativeAPI>(null);
   const attached = useRef(false);
+  const [pictureSteps] = useState(() => new PictureSteps());
   const pointer = useRef({ clientX: 0, clientY: 0 });
   const shiftIsDown = useRef(false);
   const wrapper = useRef<HTMLDivElement>(null);
@@ -98,6 +94,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     if (attached.current) {
       if (refusePictures(canvas, session.baseBoard)) showHudToast(t('halden.board.full'));
       else session.canvasChanged(contentOf(canvas));
+      pictureSteps.record(canvas);
       return;
     }
     // The first notification says that the initial scene is in place.
@@ -108,6 +105,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       replaceScene: (scene) => replaceScene(canvas, scene),
       leavesOut: (shown) => leavesOut(canvas, shown),
     });
+    if (wrapper.current) continueHistory(canvas, wrapper.current, initialBoard.boardId);
     // The board has never been opened, so no zoom was chosen for it.
     if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
   });
@@ -123,13 +121,16 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     followShift(event);
     if (api.current) closeHelp(event, api.current);
   };
-  const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean>(({ text }) => {
-    if (!api.current || !text || !isDiagramSource(text)) return true;
-    // The canvas would draw a diagram also when the user pastes as plain text.
-    if (shiftIsDown.current) addText(api.current, text, pointer.current);
-    else void pasteDiagram(api.current, text, pointer.current);
-    return false;
-  });
+  const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean | Promise<boolean>>(
+    ({ text }) => {
+      if (!api.current || !text) return true;
+      if (!isDiagramSource(text)) return loadFontFor(text, api.current).then(() => true);
+      // The canvas would draw a diagram also when the user pastes as plain text.
+      if (shiftIsDown.current) void addText(api.current, text, pointer.current);
+      else void pasteDiagram(api.current, text, pointer.current);
+      return false;
+    },
+  );
 
   const openLink = useStableCallback<Parameters<BoardCanvasProps['onLinkOpen']>, void>((element, event) => {
     if (!element.link || !isElementLink(element.link)) return onLinkOpen(element, event);
@@ -144,7 +145,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       className="board-canvas unzoomed-content @container isolate h-full"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
       onContextMenuCapture={keepMenuInside}
-      onDropCapture={pasteDroppedPicture}
+      onDropCapture={pasteDroppedPictures}
       onPointerDownCapture={leavePrompt}
       onPointerMoveCapture={followPointer}
       onKeyDownCapture={handleKeyDown}
@@ -190,25 +191,6 @@ export function renderPng(scene: CanvasContent): Promise<Blob> {
 function pngScale(width: number, height: number): number {
   const largest = Math.min(MAX_CANVAS_SIDE / Math.max(width, height), Math.sqrt(MAX_CANVAS_AREA / (width * height)));
   return Math.min(PNG_SCALE, largest);
-}
-
-/**
- * The canvas would replace the whole drawing with a dropped scene file, and also with the scene that a PNG or SVG
- * picture can contain. It never looks for one in a pasted picture.
- */
-function pasteDroppedPicture(event: DragEvent<HTMLElement>): void {
-  const [file] = event.dataTransfer.files;
-  if (!file) return;
-  event.preventDefault();
-  event.stopPropagation();
-  if (!file.type.startsWith('image/')) return;
-  // The canvas pastes only while it has the focus, and at the last position of the pointer.
-  focusCanvas(event.currentTarget);
-  const { clientX, clientY } = event;
-  document.dispatchEvent(new PointerEvent('pointermove', { clientX, clientY }));
-  const clipboardData = new DataTransfer();
-  clipboardData.items.add(file);
-  document.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
 }
 
 /**

@@ -7,6 +7,7 @@ import {
 import type { BinaryFileData, ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types';
 import { drawDiagram } from '../../conversation/diagrams/diagram-pass.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { loadFontFor } from './text-font.ts';
 
 /**
  * What the canvas itself takes for diagram source. It would lay that out in this page, where a picture in a label is
@@ -34,7 +35,8 @@ export async function pasteDiagram(canvas: ExcalidrawImperativeAPI, source: stri
   add(canvas, { ...picture.size, type: 'image', fileId: picture.file.id, status: 'saved', x: 0, y: 0 }, place);
 }
 
-export function addText(canvas: ExcalidrawImperativeAPI, text: string, place: Place): void {
+export async function addText(canvas: ExcalidrawImperativeAPI, text: string, place: Place): Promise<void> {
+  await loadFontFor(text, canvas);
   const { currentItemStrokeColor: strokeColor, currentItemFontSize: fontSize, ...state } = canvas.getAppState();
   const look = { strokeColor, fontSize, fontFamily: state.currentItemFontFamily };
   add(canvas, { ...look, type: 'text', text: text.trim(), x: 0, y: 0 }, place);

@@ -8,7 +8,7 @@ import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { createdTab, type PanelTab, tabsAfter, withKnownErrors } from './browser/panel-tabs.ts';
 import { callQuietly } from './browser/quiet-call.ts';
-import { isTypingInPanel } from './browser/typing.ts';
+import { isPanelInUse } from './browser/typing.ts';
 import { listedIdOrNull } from './listed-id.ts';
 import { createBoard } from './new-board.ts';
 import { isBoardPath, routeOf } from './open-target.ts';
@@ -232,9 +232,10 @@ export class SidePanelStore {
     this.set({ open: true });
   }
 
-  /** A page into which the user is typing stays in front. Otherwise, what they type next would be lost. */
+  /** A page into which the user is typing, or a board, stays in front. Otherwise, what they do next would be lost. */
   private showAgentTab(tabId: string, isResult = false): void {
-    if (isTypingInPanel()) {
+    const replacesPage = isResult || activePageOf(this.state)?.type === 'browser';
+    if (replacesPage && isPanelInUse()) {
       this.ensureBrowserPage(tabId, undefined, false);
     } else if (isResult) {
       this.setActiveBrowserTabId(tabId);

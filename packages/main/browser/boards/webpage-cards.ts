@@ -1,11 +1,9 @@
 import type { BoardOperation } from '@velmor/shared/actions/board';
-import type { CanvasElement, WebpageTarget } from '@velmor/shared/board-document';
+import { type CanvasElement, HTML_CARD_LINK, type WebpageTarget } from '@velmor/shared/board-document';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { createBoardElement } from './board-document.ts';
 import { bindLabel, type Size } from './text-layout.ts';
 
-/** The canvas shows its link button only on an element with a link. The editor opens a card by its `customData`. */
-const HTML_CARD_LINK = 'https://board.velmor.invalid/webpage/';
 const LABEL_INSET = 24;
 
 export function parseWebpageTarget(operation: BoardOperation): WebpageTarget {

@@ -1,5 +1,5 @@
 import { type PDFDocumentProxy, type PDFPageProxy, TextLayer } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import { type ClipboardEvent, useEffect, useRef, useState } from 'react';
+import { type ClipboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { useDebouncedValue } from '../../../shell/kit/debounced-value.ts';
@@ -13,6 +13,20 @@ const MAX_CANVAS_PIXELS = 16_000_000;
 /** While the pane is being resized, the drawn pages are stretched. */
 const REDRAW_DELAY_MS = 150;
 
+const MAX_PLACES = 50;
+
+/** Which page is at the top of the view, and how much of it is above. */
+interface Place {
+  index: number;
+  share: number;
+}
+
+/**
+ * The place of each document, the last read one at the end. The view is built anew when the file is rewritten and when
+ * the user comes back from another page of the panel.
+ */
+const places = new Map<string, Place>();
+
 interface Size {
   width: number;
   height: number;
@@ -21,18 +35,36 @@ interface Size {
 export async function read(source: PreviewSource) {
   const pdf = await openPdf(await source.bytes(), source.signal);
   const size = (await pdf.getPage(1)).getViewport({ scale: 1 });
+  const address = source.localPath || source.address;
   return (
     <ZoomArea width={size.width * PX_PER_POINT} maxFit={1.25}>
-      {(scale) => <PdfPages pdf={pdf} firstSize={size} scale={scale * PX_PER_POINT} />}
+      {(scale) => <PdfPages {...{ pdf, address }} firstSize={size} scale={scale * PX_PER_POINT} />}
     </ZoomArea>
   );
 }
 
-function PdfPages({ pdf, firstSize, scale }: { pdf: PDFDocumentProxy; firstSize: Size; scale: number }) {
+interface PdfPagesProps {
+  pdf: PDFDocumentProxy;
+  address: string;
+  firstSize: Size;
+  scale: number;
+}
+
+function PdfPages({ pdf, address, firstSize, scale }: PdfPagesProps) {
+  const area = useRef<HTMLDivElement>(null);
   const drawnScale = useDebouncedValue(scale, REDRAW_DELAY_MS);
   const numbers = Array.from({ length: pdf.numPages }, (_, index) => index + 1);
+  useLayoutEffect(() => {
+    const place = places.get(address);
+    if (area.current && place) scrollTo(area.current, place);
+  }, [address]);
   return (
-    <div className="h-full overflow-auto" onCopy={copyWithoutStyle}>
+    <div
+      ref={area}
+      className="h-full overflow-auto"
+      onCopy={copyWithoutStyle}
+      onScroll={({ currentTarget }) => rememberPlace(address, currentTarget)}
+    >
       <div className="mx-auto grid w-fit justify-items-center gap-3" style={{ padding: MARGIN_PX }}>
         {numbers.map((number) => (
           <PdfPage key={number} {...{ pdf, number, firstSize, scale, drawnScale }} />
@@ -40,6 +72,26 @@ function PdfPages({ pdf, firstSize, scale }: { pdf: PDFDocumentProxy; firstSize:
       </div>
     </div>
   );
+}
+
+function rememberPlace(address: string, area: HTMLElement): void {
+  const pages = pagesIn(area);
+  const index = pages.findIndex((page) => page.offsetTop + page.offsetHeight > area.scrollTop);
+  const page = pages[index];
+  if (!page) return;
+  places.delete(address);
+  places.set(address, { index, share: (area.scrollTop - page.offsetTop) / page.offsetHeight });
+  for (const each of [...places.keys()].slice(0, -MAX_PLACES)) places.delete(each);
+}
+
+function scrollTo(area: HTMLElement, { index, share }: Place): void {
+  const pages = pagesIn(area);
+  const page = pages[index] ?? pages.at(-1);
+  if (page) area.scrollTop = page.offsetTop + share * page.offsetHeight;
+}
+
+function pagesIn(area: HTMLElement): HTMLElement[] {
+  return [...area.querySelectorAll('section')];
 }
 
 /** The selected text is transparent, and would stay so in a program that takes over its style. */

@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest';
+import { resolveAgainstBase } from '../../../shell/base/local-paths.ts';
 import type { MessagePart, SessionMessage, ToolPart } from '../runtime/message-model.ts';
 import { fileChangeArtifacts, presentedArtifacts } from './artifact-derivation.ts';
 import { classifyArtifactKind } from './artifact-kinds.ts';
 import { filterExistingArtifacts } from './existing-artifacts.ts';
+import type { DerivedArtifact } from './session-artifact.ts';
 import { testArtifact } from './testing/test-artifact.ts';
 import { extractAnnouncedPaths, parsePresentFilesResult } from './tool-results.ts';
 
@@ -76,12 +78,23 @@ it('shows the presented files of a turn, or else its changed ones', () => {
 });
 
 it('checks only plain paths inside the root, and presented ones outside', async () => {
-  const refused = ['../a', 'a/../../b', '*.md', 'file:///work/a', '/elsewhere/a', '/work', '', 'a\0', 'failing'];
+  const refused = ['../a', 'a/../../b', 'file:///work/a', '/elsewhere/a', '/work', '', 'a\0', 'failing'];
   const artifacts = [...refused, 'a', '/work/b'].map((path) => testArtifact(path));
   artifacts.push(testArtifact('/elsewhere/c', { source: 'present-files' }));
   const exists = async (path: string) => path !== '/work/failing' || Promise.reject(new Error('No'));
   const kept = await filterExistingArtifacts(artifacts, '/work', exists);
   expect(kept.map(({ path }) => path)).toEqual(['a', '/work/b', '/elsewhere/c']);
+});
+
+it('finds files whose names have characters that other systems refuse', async () => {
+  const paths = ['/work/What?.md', '/work/a*b.csv', '/work/back\\slash.txt', '/out/back\\slash?.txt'];
+  const exists = async (path: string) => paths.includes(path);
+  const written = paths.slice(0, 3);
+  const messages = [...turn('one', present(result(paths))), ...turn('two', ...written.map((path) => write(path)))];
+  const found = async (artifacts: DerivedArtifact[]) =>
+    (await filterExistingArtifacts(artifacts, '/work', exists)).map(({ path }) => resolveAgainstBase(path, '/work'));
+  expect(await found(presentedArtifacts(messages, 0, '/work'))).toEqual(paths);
+  expect(await found(fileChangeArtifacts(messages, 0, '/work'))).toEqual(written);
 });
 
 it('checks the newest 200 paths, eight at a time', async () => {

@@ -34,7 +34,7 @@ export function classifyBoardLink(link: unknown, root: string): BoardLinkTarget 
   if (isWebAddress) return BLOCKED;
   if (/^[a-z][a-z\d+.-]*:/i.test(text)) return UNKNOWN;
 
-  const extension = /\.([a-z\d]+)$/i.exec(text)?.[1]?.toLowerCase() ?? '';
+  const extension = /\.([a-z\d]+)(?:#.*)?$/i.exec(text)?.[1]?.toLowerCase() ?? '';
   return /[\\/]/.test(text) || linkFileExtensions.has(extension) ? resolveWorkspaceLink(text, root) : UNKNOWN;
 }
 

@@ -1,4 +1,4 @@
-import type { BoardWebpage } from '@velmor/shared/board-document';
+import { type BoardWebpage, HTML_CARD_LINK } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { expect, onTestFinished, test } from 'vitest';
 import { onWindowEvent } from '../../../shell/base/window-events.ts';
@@ -10,7 +10,9 @@ const REFUSED = 'HTML 路径无效或超出当前工作区';
 
 /** What was opened, else the shown message. */
 async function outcomeOf(element: object, webpages: BoardWebpage[] = []) {
-  installTestHost({ 'fileOps:exists': (params) => success(!String(fieldsOf(params).filePath).includes('gone')) });
+  installTestHost({
+    'fileOps:exists': (params) => success(!/gone|place.html#/.test(String(fieldsOf(params).filePath))),
+  });
   const outcomes: unknown[] = [];
   onTestFinished(onWindowEvent('browser:open-url-in-tab', (target) => outcomes.push(target)));
   const event = new Event('link', { cancelable: true });
@@ -29,6 +31,8 @@ test.for<[string, unknown]>([
   ['2024/plan.md', { path: '/work/2024/plan.md' }],
   ['file:///work/a%20%231.md', { path: '/work/a #1.md' }],
   ['./gone.md', '找不到 HTML 文件：gone.md'],
+  ['a #1.md', { path: '/work/a #1.md' }],
+  ['page-without-place.html#part', { path: '/work/page-without-place.html' }],
   ['docs/../../a.md', REFUSED],
   ['/workshop/a.md', REFUSED],
   ['file:///etc/passwd', REFUSED],
@@ -50,6 +54,17 @@ test.for<[object, unknown]>([
   [{ type: 'html' }, REFUSED],
   [{ id: 'another', type: 'html', path: 'a.html' }, LEFT_TO_CANVAS],
 ])('the card of %j gives %j', async ([record, outcome]) => {
-  const card = { link: 'https://unused.example', customData: { velmorWebpageId: 'w' } };
+  const link = fieldsOf(record).url ?? `${HTML_CARD_LINK}w`;
+  const card = { link, customData: { velmorWebpageId: 'w' } };
+  expect(await outcomeOf(card, [{ id: 'w', ...record } as BoardWebpage])).toEqual(outcome);
+});
+
+test.for<[object, string, unknown]>([
+  [{ type: 'html', path: 'a.html' }, 'b.html', { path: '/work/b.html' }],
+  [{ type: 'url', url: 'https://a.example' }, 'https://b.example', { url: 'https://b.example/' }],
+  // The canvas has decoded this one, and the user has not changed it.
+  [{ type: 'url', url: 'https://a.example/?q=C%23' }, 'https://a.example/?q=C#', { url: 'https://a.example/?q=C%23' }],
+])('the card of %j with the link %j gives %j', async ([record, link, outcome]) => {
+  const card = { link, customData: { velmorWebpageId: 'w' } };
   expect(await outcomeOf(card, [{ id: 'w', ...record } as BoardWebpage])).toEqual(outcome);
 });

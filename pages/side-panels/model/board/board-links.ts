@@ -1,5 +1,6 @@
-import type { BoardWebpage } from '@velmor/shared/board-document';
+import { type BoardWebpage, HTML_CARD_LINK } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import { isAbsolutePath, isHtmlPath } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { accountClient } from '../../../shell/host/account-client.ts';
@@ -27,14 +28,28 @@ export async function handleLinkOpen(
   if (typeof velmorWebpageId === 'string') {
     const record = context.webpages.find(({ id }) => id === velmorWebpageId);
     if (!record) return;
-    event.preventDefault();
-    context.setMessage(await openWebpageRecord(record, context.workspaceRoot));
-    return;
+    if (isCardsOwnLink(element.link, record)) {
+      event.preventDefault();
+      context.setMessage(await openWebpageRecord(record, context.workspaceRoot));
+      return;
+    }
   }
   const target = classifyBoardLink(element.link, context.workspaceRoot);
   if (target.kind === 'unknown') return;
   event.preventDefault();
   context.setMessage(await openTarget(target, 'Failed to inspect linked file'));
+}
+
+/** The user and the agent can give a card another link. */
+function isCardsOwnLink(link: unknown, record: BoardWebpage): boolean {
+  if (typeof link !== 'string' || link === '') return true;
+  return record.type === 'url' ? decoded(link) === decoded(String(record.url)) : link.startsWith(HTML_CARD_LINK);
+}
+
+/** The canvas stores a link without its percent-encoding. */
+function decoded(link: string): string {
+  const text = percentDecoded(link) ?? link;
+  return text === link ? text : decoded(text);
 }
 
 /** Answers why it could not be opened, or null. The record is from the file, where nothing has checked it. */
@@ -55,9 +70,13 @@ async function openTarget(target: BoardLinkTarget, uninspected: string): Promise
     return null;
   }
   if (target.kind !== 'path') return i18n.t('halden.board.invalidWebpagePath');
-  const { code, data: exists, msg } = await fileOpsClient.exists(target.path);
-  if (code !== 0) return msg || uninspected;
-  if (!exists) return i18n.t('halden.board.webpageNotFound', { path: target.displayPath });
-  accountClient.openInBuiltInBrowser({ path: target.path });
-  return null;
+  // A "#" belongs to the file's name, or it begins the name of a place in the page.
+  for (const path of new Set([target.path, target.path.replace(/#[^/\\]*$/, '')])) {
+    const { code, data: exists, msg } = await fileOpsClient.exists(path);
+    if (code !== 0) return msg || uninspected;
+    if (!exists) continue;
+    accountClient.openInBuiltInBrowser({ path });
+    return null;
+  }
+  return i18n.t('halden.board.webpageNotFound', { path: target.displayPath });
 }

@@ -1,4 +1,4 @@
-import type { BoardDocument, CanvasElement, CanvasFile } from '@velmor/shared/board-document';
+import type { BoardDocument, BoardWebpage, CanvasElement, CanvasFile } from '@velmor/shared/board-document';
 import { filesToStore } from '@velmor/shared/board-pictures';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 
@@ -80,11 +80,20 @@ export function sceneUpdate(shown: BoardDocument, newer: BoardDocument): CanvasC
   return { ...scene, appState };
 }
 
-/** The base with the canvas's content. A webpage card whose rectangle is gone loses its record and its label. */
-export function buildPendingBoard(base: BoardDocument, { elements, appState, files }: CanvasContent): BoardDocument {
-  const live = new Set(elements.filter(({ isDeleted }) => !isDeleted).map(({ id }) => id));
+/**
+ * The base with the canvas's content. A webpage card whose rectangle is gone loses its record and its label. `known` has
+ * the records of earlier cards too, because a card can come back: by undo, or by a paste after it was cut.
+ */
+export function buildPendingBoard(
+  base: BoardDocument,
+  { elements, appState, files }: CanvasContent,
+  known: readonly BoardWebpage[] = base.extensions.webpages,
+): BoardDocument {
+  const live = elements.filter(({ isDeleted }) => !isDeleted);
+  const ids = new Set(live.map(({ id }) => id));
   const { webpages } = base.extensions;
-  const orphans = new Set(webpages.filter((card) => !live.has(card.elementId)).map((card) => card.labelElementId));
+  const kept = new Set(webpages.filter((card) => ids.has(card.elementId)));
+  const orphans = new Set(webpages.filter((card) => !kept.has(card)).map((card) => card.labelElementId));
   const document = {
     ...base.canvas.document,
     elements: elements.map((element) => ({ ...element, ...(orphans.has(element.id) && { isDeleted: true }) })),
@@ -94,8 +103,21 @@ export function buildPendingBoard(base: BoardDocument, { elements, appState, fil
   return {
     ...base,
     canvas: { ...base.canvas, document },
-    extensions: { ...base.extensions, webpages: webpages.filter((card) => live.has(card.elementId)) },
+    extensions: {
+      ...base.extensions,
+      webpages: known.flatMap((card) => (kept.has(card) ? card : (movedCard(card, live) ?? []))),
+    },
   };
+}
+
+/** The record for the rectangle that carries its id now. A pasted one is another element than the one that was cut. */
+function movedCard(card: BoardWebpage, live: readonly CanvasElement[]): BoardWebpage | undefined {
+  const element = live.find(
+    ({ type, customData }) => type !== 'text' && fieldsOf(customData).velmorWebpageId === card.id,
+  );
+  if (!element) return undefined;
+  const label = live.find(({ containerId }) => containerId === element.id);
+  return { ...card, elementId: element.id, labelElementId: label?.id ?? card.labelElementId };
 }
 
 function stripTransientAppState(appState: object): Record<string, unknown> {

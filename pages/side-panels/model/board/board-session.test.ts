@@ -277,6 +277,30 @@ test("deleting a card's rectangle takes its label and its record along, in one s
   expect(disk.board.canvas.document.elements.map(({ isDeleted }) => isDeleted)).toEqual([true, true]);
 });
 
+test('a card that comes back opens its page again: after undo, and after it was cut and pasted', async () => {
+  const own = { customData: { velmorWebpageId: 'card' } };
+  const card = { id: 'card', elementId: 'card', labelElementId: 'label', type: 'html' as const, path: 'a.html' };
+  const board = testBoard(1, ['label']);
+  board.canvas.document.elements.push({ ...shape('card'), ...own });
+  board.extensions.webpages = [card];
+  const { disk, change } = await openTestBoard(board);
+  const deleted = { ...shape('card'), ...own, isDeleted: true };
+  const pasted = [
+    { ...shape('text'), ...own, type: 'text', containerId: 'new' },
+    { ...shape('new'), ...own },
+  ];
+  for (const [elements, webpages] of [
+    [[deleted], []],
+    [[{ ...shape('card'), ...own }], [card]],
+    [[{ ...deleted, version: 3 }], []],
+    [[deleted, ...pasted], [{ ...card, elementId: 'new', labelElementId: 'text' }]],
+  ] as const) {
+    change({ elements });
+    await pass(800);
+    expect(disk.board.extensions.webpages).toEqual(webpages);
+  }
+});
+
 test('the canvas does not get back a gesture that was under way during a save', () => {
   const board = testBoard(1);
   board.canvas.document.appState = { viewBackgroundColor: '#eee', newElement: shape('a'), contextMenu: {}, width: 9 };

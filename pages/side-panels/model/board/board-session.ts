@@ -8,6 +8,7 @@ import { eventHub } from '../../../shell/host/event-hub.ts';
 import { sendToHost } from '../../../shell/host/page-bridge.ts';
 import { BoardAutosaveScheduler } from './board-autosave.ts';
 import { BoardRequestError, boardClient } from './board-client.ts';
+import { memoryOf } from './board-memory.ts';
 import {
   boardFingerprint,
   boardScene,
@@ -213,7 +214,10 @@ export class BoardSession {
   }
 
   private pendingBoard(): BoardDocument | null {
-    return this.baseBoard && this.unsaved && buildPendingBoard(this.baseBoard, this.unsaved);
+    if (!this.baseBoard || !this.unsaved) return null;
+    const { webpages } = memoryOf(this.baseBoard.boardId);
+    for (const card of this.baseBoard.extensions.webpages) webpages.set(card.id, card);
+    return buildPendingBoard(this.baseBoard, this.unsaved, [...webpages.values()]);
   }
 
   private async keepCopy(): Promise<void> {

@@ -20,10 +20,14 @@ export function noteNextDocument(view: Element): void {
   withText.delete(view);
 }
 
-/** Whether the user is in the middle of a text: in the shown page, in its address or on a board. */
-export function isTypingInPanel(): boolean {
+/**
+ * Whether the user is in the middle of something that another page in front would interrupt: a text in the shown page or
+ * in its address, or a board. A board counts as long as it has the keyboard, because whoever draws presses no keys.
+ */
+export function isPanelInUse(): boolean {
   const place = document.activeElement;
   if (!place) return false;
+  if (place.closest('[data-board-status]')) return true;
   const last = typedAt.get(place) ?? Number.NEGATIVE_INFINITY;
   return withText.has(place) || performance.now() - last < MAX_PAUSE_MS;
 }
