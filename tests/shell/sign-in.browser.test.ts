@@ -4,7 +4,10 @@ import type { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts
 import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
 import { until } from '../../shared/testing/until.ts';
 import { ChatView } from '../classic-chat/testing/chat-user.ts';
+import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { recordingBrowser } from '../settings/testing/recording-browser.ts';
+import { formSite } from '../side-panels/testing/form-site.ts';
+import { PanelView } from '../side-panels/testing/panel-view.ts';
 import { newUser } from '../testing/new-user.ts';
 import { PHONE, type RunningProgram } from '../testing/running-program.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
@@ -65,6 +68,14 @@ class Screen {
     await this.tryCode(await cloud.codeFor(phone));
     await this.hasSize(MAIN_WINDOW);
     await this.account(phone).waitFor();
+  }
+
+  /** The cloud refuses the user's session from now on. */
+  async endSession(cloud: RunningCloud): Promise<void> {
+    await cloud.control('POST', 'fault', { path: '/api/v1/account/plexa/balance', status: 401 });
+    await this.program.request('plexa:balance');
+    await this.shows('登录已过期，请重新登录');
+    await this.hasSize(LOGIN_WINDOW);
   }
 
   async askToSignOut(): Promise<void> {
@@ -245,17 +256,11 @@ describe('the frame', () => {
   });
 
   it('shows the login view when the cloud ends the session, and the same user finds everything as it was', async () => {
-    const { cloud, program, screen } = await inTheFrame();
+    const { cloud, screen } = await inTheFrame();
     const { page } = screen;
     const chat = new ChatView(page);
     const composer = page.locator('[data-composer] [role=textbox]');
     const enterWork = () => page.getByText('工作模式', { exact: true }).first().click();
-    async function endSession() {
-      await cloud.control('POST', 'fault', { path: '/api/v1/account/plexa/balance', status: 401 });
-      await program.request('plexa:balance');
-      await screen.shows('登录已过期，请重新登录');
-      await screen.hasSize(LOGIN_WINDOW);
-    }
 
     await enterWork();
     await composer.click();
@@ -266,7 +271,7 @@ describe('the frame', () => {
     await screen.finds('location.hash.startsWith("#/chat/")');
     const conversation = await page.evaluate('location.hash');
     await chat.field.fill('A question');
-    await endSession();
+    await screen.endSession(cloud);
     await screen.signIn(cloud);
     expect(await page.evaluate('location.hash')).toBe(conversation);
     await expect.poll(() => chat.field.inputValue()).toBe('A question');
@@ -274,7 +279,7 @@ describe('the frame', () => {
     await expect.poll(() => composer.innerText()).toBe('A task');
 
     await chat.enter();
-    await endSession();
+    await screen.endSession(cloud);
     await screen.signIn(cloud, '13900139001');
     await screen.shows('Velmor，你的聊天伙伴');
     expect([await chat.field.inputValue(), await page.evaluate('location.hash')]).toEqual(['', '#/']);
@@ -282,6 +287,52 @@ describe('the frame', () => {
     await composer.waitFor();
     expect((await composer.innerText()).trim()).toBe('');
     expect(await page.evaluate('JSON.stringify(localStorage)')).not.toMatch(/A task|A question/);
+  });
+
+  it('keeps a half-filled form and a web page for the same user when the cloud ends the session', async () => {
+    const { cloud, program, page, model, view, work } = await userWithScriptedModel();
+    const screen = new Screen(program);
+    const site = await formSite();
+    const panel = new PanelView(page);
+    const dialog = page.getByRole('dialog');
+    const typeJob = async (prompt: string) => {
+      await screen.button('计划').click();
+      await screen.button('新建任务').last().click();
+      await dialog.getByRole('button', { name: '添加定时任务' }).click();
+      await dialog.getByLabel('任务名称').fill('Report');
+      await dialog.getByLabel('提示词').click();
+      await page.keyboard.type(prompt);
+    };
+    model.otherwise = 'Hi.';
+    await view.start('Order');
+    await view.idle();
+    await panel.browse(`${site.url}/feedback`, 'Feedback');
+    await panel.tabView.click();
+    await page.keyboard.type('Half');
+    await typeJob('List the ');
+
+    await screen.endSession(cloud);
+    // Neither the job form nor the work area behind it can be seen, or reached by any key.
+    await screen.press('Escape', 'Control+,');
+    expect(await page.locator('[role=dialog], page-view').filter({ visible: true }).count()).toBe(0);
+    await screen.signIn(cloud);
+    await page.keyboard.type('orders');
+    expect(await dialog.getByLabel('任务名称').inputValue()).toBe('Report');
+    expect(await dialog.getByLabel('提示词').inputValue()).toBe('List the orders');
+    await dialog.getByRole('button', { name: '取消' }).click();
+    await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+    await view.open('Order');
+    await panel.tabView.click();
+    await page.keyboard.type(' a page');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => site.submitted).toEqual(['Half a page']);
+
+    await typeJob('A secret');
+    await screen.endSession(cloud);
+    await screen.signIn(cloud, '13900139001');
+    await page.locator('[data-service-status="ready"]').waitFor();
+    expect(await dialog.count()).toBe(0);
+    expect(await page.content()).not.toContain('A secret');
   });
 
   it('restarts the agent server whenever it dies', async () => {

@@ -3,7 +3,7 @@ import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef,
 import { useTranslation } from '../base/translation.ts';
 import { accountClient } from '../host/account-client.ts';
 import { eventHub } from '../host/event-hub.ts';
-import { useHubEvent, useSignOut } from '../host/hub-event.ts';
+import { useHubEvent } from '../host/hub-event.ts';
 import { claimUnsentTexts } from '../host/unsent-texts.ts';
 import defaultAvatar from './default-avatar.svg';
 import { useProvided } from './provided.ts';
@@ -61,9 +61,13 @@ export function UserProvider({ children }: { children: ReactNode }) {
     return loaded !== null;
   }, [settle]);
 
-  useSignOut(resetUserInfo);
-  useHubEvent('auth:loggedOut', () => setSessionExpired(false));
-  useHubEvent('auth:sessionExpired', () => setSessionExpired(true));
+  // Both at once: without its reason, the end of a session would look like a sign-out for one render.
+  const end = (expired: boolean) => {
+    setSessionExpired(expired);
+    resetUserInfo();
+  };
+  useHubEvent('auth:loggedOut', () => end(false));
+  useHubEvent('auth:sessionExpired', () => end(true));
   useEffect(() => {
     void updateUserInfo();
   }, [updateUserInfo]);
