@@ -271,6 +271,25 @@ test('a continued employee is told what stopped its last delivery, until it has 
   expect(lastPrompt()).not.toContain(reason);
 });
 
+test('an employee cannot take the stashes, which its worktree shares with the user and other tasks', async () => {
+  const { repository } = await hostedProject();
+  writeFileSync(join(repository.folder, 'README.md'), 'Private');
+  repository.git('stash');
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  const commands = ['git stash pop', 'git add --all && git -C . stash apply', 'git log --oneline'];
+  at.model.reply(...commands.map(bash), SUMMARY);
+  await at.start(id);
+  await at.reaches(id, 'COMPLETED');
+  const refused = expect.stringMatching(/^Error: .* deny "bash"/);
+  expect(at.model.calls.flatMap(({ results }) => results)).toEqual([
+    refused,
+    refused,
+    expect.stringContaining('Add README.md'),
+  ]);
+  expect(repository.git('stash', 'list')).toContain('stash@{0}');
+});
+
 test('a tick during a slow read of the context does not settle the former run', async () => {
   const { repository } = await hostedProject();
   const mcp = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
