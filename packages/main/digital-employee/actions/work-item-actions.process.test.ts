@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
 import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import { expect, it } from 'vitest';
@@ -226,6 +226,11 @@ it('removes a worktree with submodules, unless one has commits of its own', asyn
   git(path, 'commit', '--quiet', '--all', '--message', 'Use it');
   expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining('子模块有未推送的提交') });
   git(join(path, 'library'), 'push', '--quiet', 'origin', 'HEAD:refs/heads/fix');
+
+  writeFileSync(join(project, '.git/worktrees', basename(path), 'modules/library/info/exclude'), '*.log');
+  writeFileSync(join(path, 'library/run.log'), '');
+  const copies = await ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
+  expect(copies).toMatchObject({ data: { files: ['library/run.log'] } });
   expect(await clean()).toMatchObject({ code: 0, data: { removed: true } });
   expect(existsSync(path)).toBe(false);
 });

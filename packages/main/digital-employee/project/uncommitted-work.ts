@@ -75,11 +75,25 @@ export async function findBoardsOfUser(worktree: string): Promise<string[]> {
   return boards;
 }
 
-/** What git ignores in a worktree, such as installed dependencies. A folder with nothing else is named as a whole. */
+/**
+ * What git ignores in a worktree and its submodules, such as installed dependencies. A folder with nothing else is named as
+ * a whole.
+ */
 export async function findIgnored(worktree: string): Promise<string[]> {
-  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=normal', '--ignored'];
-  const entries = (await runGit(worktree, ['status', ...options], LIMITS)).split('\0');
-  return entries.flatMap((entry) => (entry.startsWith(IGNORED) ? entry.slice(3) : []));
+  const found: string[] = [];
+  for (const folder of ['', ...(await listSubmodules(worktree))]) {
+    const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=normal', '--ignored'];
+    const entries = (await runGit(join(worktree, folder), ['status', ...options], LIMITS)).split('\0');
+    for (const entry of entries) if (entry.startsWith(IGNORED)) found.push(folder + entry.slice(3));
+  }
+  return found;
+}
+
+/** The folders of the submodules that are checked out, each with a slash at its end. */
+async function listSubmodules(worktree: string): Promise<string[]> {
+  const list = ['submodule', '--quiet', 'foreach', '--recursive', 'printf "%s/\\0" "$displaypath"'];
+  // It fails in a project that contains a repository without naming it as a submodule.
+  return (await runGit(worktree, list, LIMITS).catch(() => '')).split('\0').filter(Boolean);
 }
 
 async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {
