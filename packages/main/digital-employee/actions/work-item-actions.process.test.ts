@@ -137,7 +137,11 @@ it('names the files that would be lost with a worktree, those that git ignores t
     detail: { delivery: { artifacts } as DeliveryRecord, presentedFiles: ['dist/earlier.csv', '对比.md'] },
   });
   const list = () => ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
-  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md', 'dist/白板.vboard', 'dist/'];
+  for (const [file, mark] of Object.entries({ '说明[1].md': 'skip-worktree', '.gitignore': 'assume-unchanged' })) {
+    git('update-index', `--${mark}`, file);
+  }
+  writeFileSync(join(path, '说明[1].md'), 'edited, and git does not tell');
+  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md', 'dist/白板.vboard', 'dist/', '说明[1].md'];
   expect(await list()).toMatchObject({ code: 0, data: { files: lost } });
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
