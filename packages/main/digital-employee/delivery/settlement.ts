@@ -33,7 +33,7 @@ import {
   presentedFiles,
 } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
-import { findPrivateBranch, forgetBranches, takeOverBranch } from './employee-branch.ts';
+import { findLeftBranch, findPrivateBranch, forgetBranches, takeOverBranch } from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
 import {
@@ -149,10 +149,16 @@ export class Settlement {
         `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次提交（不含该分支原有的提交）移到任务分支后自动交付`,
       );
     }
+    const deliveryMode = currentDeliveryMode(item);
+    const leftBranch = deliveryMode !== 'RESEARCH' && (await findLeftBranch(worktreePath));
+    if (leftBranch) {
+      throw new UndeliverableError(
+        `员工最后的提交在本地分支 ${leftBranch} 上，任务分支 ${item.branchName} 不包含该提交，因此尚未交付。请继续执行，由员工将需要的提交合并到任务分支后自动交付`,
+      );
+    }
     await forgetBranches(worktreePath);
     if (!commit) throw new Error('任务 Worktree 没有有效提交');
 
-    const deliveryMode = currentDeliveryMode(item);
     const { baseCommitSha: baseCommit } = item.detail;
     const isLeftOver = clean && commit === baseCommit && (await isUndelivered(item, worktreePath, commit));
     const delivery = isLeftOver

@@ -358,6 +358,22 @@ test('work on a branch of the employee is delivered, and that on one of the user
   expect(git('-C', worktreePath ?? '', 'branch', '--show-current')).toBe(branchName);
 });
 
+test('a commit that the employee has left on a branch of its own is not taken for a delivery without one', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(bash('git checkout -q -b fix/x'), commit('one.txt'), bash('git checkout -q -'), SUMMARY);
+  await at.start(id);
+  const { branchName } = await at.reaches(id, 'BLOCKED');
+  expect((await at.item(id)).error).toContain('员工最后的提交在本地分支 fix/x 上');
+
+  at.model.reply(bash('git merge -q fix/x'), SUMMARY);
+  await at.continue(id);
+  await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('员工最后的提交在本地分支 fix/x 上');
+  expect(requests.git('diff', '--name-only', 'main', branchName ?? '')).toBe('one.txt');
+});
+
 test('no run begins in a repository that git refuses', async () => {
   const { repository } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
