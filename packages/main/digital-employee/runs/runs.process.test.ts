@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
@@ -290,6 +290,41 @@ test('an employee cannot take the stashes, which its worktree shares with the us
   expect(repository.git('stash', 'list')).toContain('stash@{0}');
 });
 
+test('a task uses what the project names only after the user has seen it, and again after a change', async () => {
+  const { repository } = await hostedProject();
+  const started = join(testFolder(), 'started');
+  const at = await employeeAtWork(repository.folder);
+  const { connection } = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
+  if (connection.type !== 'local') throw new Error('A local server was expected');
+  mkdirSync(join(repository.folder, '.velmor'));
+  const configure = (text: string) => {
+    const command = ['sh', '-c', `echo ${text} >> '${started}'; exec "$0" "$@"`, ...connection.command];
+    const context = [
+      { connection: { type: 'local', command, environment: { TOKEN: '{env:HOME}' } }, label: 'Notes', tool: 'read' },
+    ];
+    const config = { version: 1, integrations: { context } };
+    writeFileSync(join(repository.folder, '.velmor/digital-employee.json'), JSON.stringify(config));
+  };
+  const question = (text: string) => expect.stringMatching(new RegExp(`sh -c echo ${text} >> .*（读取环境变量 HOME）`));
+  configure('one');
+  const [first, second] = [await at.create(), await at.create()];
+  for (const id of [first, second]) {
+    expect(await at.start(id)).toMatchObject({ code: 500, msg: question('one') });
+    expect(await at.item(id)).toMatchObject({ status: 'READY', error: question('one') });
+  }
+  expect(existsSync(started)).toBe(false);
+
+  for (const id of [first, second, await at.create()]) {
+    at.model.reply(SUMMARY);
+    expect(await at.start(id)).toMatchObject({ code: 0 });
+    await at.reaches(id, 'COMPLETED');
+  }
+  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
+  configure('two');
+  expect(await at.start(await at.create())).toMatchObject({ code: 500, msg: question('two') });
+  expect(readFileSync(started, 'utf8')).not.toContain('two');
+});
+
 test('a tick during a slow read of the context does not settle the former run', async () => {
   const { repository } = await hostedProject();
   const mcp = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
@@ -307,6 +342,8 @@ test('a tick during a slow read of the context does not settle the former run', 
   const id = await at.create();
   at.model.reply(bash('echo > left.txt'), SUMMARY);
   writeFileSync(gate, '');
+  // The first start asks whether the server may be used.
+  await at.start(id);
   await at.start(id);
   expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
 

@@ -57,7 +57,9 @@ export class WorkItemStart {
     const isGit = await needsWorktree(before.workspacePathSnapshot);
     const requested = preparation.requireUnchanged(before, STARTABLE);
     const opened = requested.currentExecutionId ? requested : await this.openExecution(requested, isGit);
-    const item = await preparation.attachFeedbackLog(preparation.ensureEmployeeContext(opened));
+    const prepared = preparation.ensureEmployeeContext(opened);
+    preparation.requireAllowedConnections(prepared, before);
+    const item = await preparation.attachFeedbackLog(prepared);
 
     const place = isGit
       ? await this.checkOut(item, expectedDirectory)
