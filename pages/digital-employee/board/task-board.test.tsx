@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
@@ -16,6 +17,7 @@ stubResizeObserver();
 
 const BRANCHES = 'digitalEmployee:listTargetBranches';
 const REOPEN = 'digitalEmployee:reopenWorkItem';
+const START = 'digitalEmployee:startWorkItem';
 const UPDATE = 'digitalEmployee:updateWorkItem';
 
 /** A board whose one item is open. */
@@ -114,6 +116,19 @@ test('the question before a clean-up names the delivered files that are lost wit
   expect(host.got('digitalEmployee:cleanupWorktree')).toHaveLength(0);
   await userEvent.click(question.getByRole('button', { name: '清理 Worktree' }));
   await waitFor(() => expect(host.got('digitalEmployee:cleanupWorktree')).toHaveLength(1));
+});
+
+test('a task starts only once the user has allowed what its project names', async () => {
+  const question = 'Allow this?\nsh -c a?b';
+  const answers = [{ code: NEEDS_CONSENT, data: null, msg: question }, failure('未登录')];
+  const { host } = await openItem(workItem({ status: 'READY' }), { [START]: () => answers.shift() });
+  await click('执行任务');
+  const shown = await screen.findByText(/sh -c a\?b/, { selector: '.ant-modal-confirm p' });
+  expect(host.got(START)).toHaveLength(1);
+  const dialogOfQuestion = within(shown.closest<HTMLElement>('[role=dialog]') ?? shown);
+  await userEvent.click(dialogOfQuestion.getByRole('button', { name: '执行任务' }));
+  await waitFor(() => expect(host.got(START)).toHaveLength(2));
+  expect(host.got(START)[1]).toMatchObject({ id: 'item', allowed: question });
 });
 
 test('only web pages open from a merge request', async () => {

@@ -1,7 +1,12 @@
 import { createHash } from 'node:crypto';
-import type { McpConnection, ProjectEmployeeConfig } from '@velmor/shared/digital-employee/project-config';
+import {
+  type McpConnection,
+  NEEDS_CONSENT,
+  type ProjectEmployeeConfig,
+} from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
 import { JsonDocument } from '../../core/storage/json-document.ts';
 import { envReferencesIn } from '../../tools/mcp/entry-values.ts';
 
@@ -21,11 +26,10 @@ export class AllowedConnections {
   }
 
   /**
-   * Throws a question that names the connections which are not allowed yet. It becomes the error of the item, and starting
-   * the item again is the answer.
-   * @param shown The error that the item showed when the user started it.
+   * Refuses with a question that names the connections which are not allowed yet.
+   * @param answered The question to which the user has said yes.
    */
-  requireAllowed({ workspacePathSnapshot: project }: WorkItem, config: ProjectEmployeeConfig, shown: string | null) {
+  requireAllowed({ workspacePathSnapshot: project }: WorkItem, config: ProjectEmployeeConfig, answered?: string): void {
     const allowed = this.document.read() ?? [];
     const digestOf = (connection: McpConnection) =>
       createHash('sha256')
@@ -34,8 +38,8 @@ export class AllowedConnections {
     const others = connectionsOf(config).filter((connection) => !allowed.includes(digestOf(connection)));
     if (others.length === 0) return;
     const names = [...new Set(others.map(describe))].join('\n');
-    const question = `项目中的 .velmor/digital-employee.json 要求任务使用以下程序或服务：\n${names}\n它们尚未获得您的允许。请核对，确认安全后再次执行该任务即表示允许`;
-    if (shown !== question) throw new Error(question);
+    const question = `执行任务需要您先允许该项目使用以下程序或服务（来自 .velmor/digital-employee.json）：\n${names}`;
+    if (answered !== question) throw new Refusal(question, NEEDS_CONSENT);
     this.document.write([...allowed, ...others.map(digestOf)]);
   }
 }

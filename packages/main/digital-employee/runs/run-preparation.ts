@@ -101,12 +101,12 @@ export class RunPreparation {
   }
 
   /**
-   * Throws when the item's project names programs or services that the user has not allowed yet.
-   * @param before The item as the user has started it.
+   * Refuses when the item's project names programs or services that the user has not allowed yet.
+   * @param answered The question of an earlier refusal, to which the user has said yes.
    */
-  requireAllowedConnections(item: WorkItem, before: WorkItem): void {
+  requireAllowedConnections(item: WorkItem, answered?: string): void {
     const { allowedConnections, contexts } = this.needs;
-    allowedConnections.requireAllowed(item, contexts.workItemEmployeeContext(item).config, before.error);
+    allowedConnections.requireAllowed(item, contexts.workItemEmployeeContext(item).config, answered);
   }
 
   async attachFeedbackLog(item: WorkItem): Promise<WorkItem> {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { until } from '@velmor/shared/testing/until';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -42,7 +43,7 @@ async function employeeAtWork(folder: string) {
       if (!data) throw new Error(msg);
       return data.item.id;
     },
-    start: (id: string) => ask('digitalEmployee:startWorkItem', { workspaceId, id }),
+    start: (id: string, allowed?: string) => ask('digitalEmployee:startWorkItem', { workspaceId, id, allowed }),
     continue: (id: string) => ask('digitalEmployee:continueWorkItem', { workspaceId, id }),
     reaches: (id: string, status: WorkItem['status']) =>
       until(`${status}`, async () => {
@@ -307,21 +308,22 @@ test('a task uses what the project names only after the user has seen it, and ag
   };
   const question = (text: string) => expect.stringMatching(new RegExp(`sh -c echo ${text} >> .*（读取环境变量 HOME）`));
   configure('one');
-  const [first, second] = [await at.create(), await at.create()];
-  for (const id of [first, second]) {
-    expect(await at.start(id)).toMatchObject({ code: 500, msg: question('one') });
-    expect(await at.item(id)).toMatchObject({ status: 'READY', error: question('one') });
+  const id = await at.create();
+  for (const answered of [undefined, 'Another question']) {
+    expect(await at.start(id, answered)).toMatchObject({ code: NEEDS_CONSENT, msg: question('one') });
   }
+  const { status, error } = await at.item(id);
+  expect([status, error]).toEqual(['READY', question('one')]);
   expect(existsSync(started)).toBe(false);
 
-  for (const id of [first, second, await at.create()]) {
+  for (const [task, allowed] of [[id, error ?? ''], [await at.create()]] as const) {
     at.model.reply(SUMMARY);
-    expect(await at.start(id)).toMatchObject({ code: 0 });
-    await at.reaches(id, 'COMPLETED');
+    expect(await at.start(task, allowed)).toMatchObject({ code: 0 });
+    await at.reaches(task, 'COMPLETED');
   }
   expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
   configure('two');
-  expect(await at.start(await at.create())).toMatchObject({ code: 500, msg: question('two') });
+  expect(await at.start(await at.create())).toMatchObject({ code: NEEDS_CONSENT, msg: question('two') });
   expect(readFileSync(started, 'utf8')).not.toContain('two');
 });
 
@@ -342,9 +344,7 @@ test('a tick during a slow read of the context does not settle the former run', 
   const id = await at.create();
   at.model.reply(bash('echo > left.txt'), SUMMARY);
   writeFileSync(gate, '');
-  // The first start asks whether the server may be used.
-  await at.start(id);
-  await at.start(id);
+  await at.start(id, (await at.start(id)).msg);
   expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
 
   rmSync(gate);
