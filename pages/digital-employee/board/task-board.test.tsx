@@ -145,7 +145,8 @@ test('only web pages open from a merge request', async () => {
 test('a half-written correction of an experience is there again after another page was shown', async () => {
   claimUnsentTexts('Ann');
   onTestFinished(() => localStorage.clear());
-  const learning = { id: 'l1', kind: 'skill', status: 'approved', version: 1, useCount: 0, history: [] };
+  const history = [{ version: 1, content: 'Test.' }];
+  const learning = { id: 'l1', kind: 'skill', status: 'approved', version: 2, useCount: 0, history };
   const items = [
     { ...learning, content: 'Run the tests.' },
     { ...learning, id: 'l2', content: 'Read the log.' },
@@ -166,6 +167,8 @@ test('a half-written correction of an experience is there again after another pa
   cleanup();
   await openItem(workItem(), handlers);
   expect(await correct('Run the tests.')).toHaveProperty('value', 'Run all the tests first.');
+  const restoring = () => screen.getAllByRole('button', { name: '恢复此版本', hidden: true });
+  expect(restoring().map((button) => (button as HTMLButtonElement).disabled)).toEqual([true, false]);
   fireEvent.click(screen.getByRole('button', { name: '保存新版本', hidden: true }));
   await waitFor(() => expect(screen.queryByLabelText('纠正项目经验')).toBeNull());
   expect(await correct('Run the tests.')).toHaveProperty('value', 'Run the tests.');
