@@ -1,6 +1,9 @@
 // Starts the host program. It is small and plain, so that it can still speak when the program itself does not load.
 const isDev = process.env.NODE_ENV === 'development';
 const bundle = isDev ? 'build-dev/host.js' : 'build/host.js';
+// A task may run "pkill node", which would end the host too. The name is not longer than the command line that it replaces,
+// because the system would cut it off.
+process.title = process.argv.slice(1).join(' ');
 // The stacks of errors name the sources.
 if (isDev) process.setSourceMapsEnabled(true);
 

@@ -108,7 +108,8 @@ export interface DigitalEmployeeActions {
   'digitalEmployee:updateWorkItem': Request<Item & { patch: WorkItemEdit }, { item: WorkItem }>;
   'digitalEmployee:deleteWorkItem': Request<Item, { item: WorkItem }>;
   'digitalEmployee:setStatus': Request<Item & { status: string; payload?: unknown }, { item: WorkItem }>;
-  'digitalEmployee:startWorkItem': Request<Item & { directory?: string }, StartedRun>;
+  /** With `allowed`, the user has said yes to this question of an earlier refusal with the code `NEEDS_CONSENT`. */
+  'digitalEmployee:startWorkItem': Request<Item & { directory?: string; allowed?: string }, StartedRun>;
   'digitalEmployee:continueWorkItem': Request<Item, StartedRun>;
   'digitalEmployee:retryMergeRequest': Request<Item, { item: WorkItem }>;
   /** The delivered files that would be lost with the item's worktree, because git ignores them. */

@@ -1,5 +1,8 @@
 /** What a project says about its digital employee, in ".velmor/digital-employee.json". */
 
+/** The code of a start that is refused until the user allows what the project names. The message is the question. */
+export const NEEDS_CONSENT = 428;
+
 /** Name → a text with references like "{env:NAME}" to the host's environment. */
 export type McpEnvironmentRefs = Record<string, string>;
 

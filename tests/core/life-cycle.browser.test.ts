@@ -28,6 +28,14 @@ it.each(['the close button', 'SIGTERM', 'SIGINT', 'SIGHUP'] as const)('shuts dow
   await nothingRuns(home);
 });
 
+it('is not called "node", because a task may end every program of that name', async () => {
+  const { home, program, agent } = await signedInUser();
+  await agent.ensureStarted();
+  for (const pid of [program.host.process.pid, home.recordedServer()]) {
+    expect(readFileSync(`/proc/${pid}/comm`, 'utf8')).not.toContain('node');
+  }
+});
+
 it('stays in the background when it is closed while the agent works, and a second start shows it', async () => {
   const { display } = await onDisplay();
   const { home, cloud, program, agent } = await signedInUser({ display });

@@ -28,6 +28,7 @@ import { CapabilityLearnings } from './learnings/capability-learnings.ts';
 import { MergeRequestProviders } from './merge-requests/merge-request-providers.ts';
 import { OpenJobs } from './packaging/open-jobs.ts';
 import { PackageRuns } from './packaging/package-run.ts';
+import { AllowedConnections } from './runs/allowed-connections.ts';
 import { WorkItemContinuation } from './runs/continue-work-item.ts';
 import { EmployeeAgents, writeEmployeeAgentProfile } from './runs/employee-agent.ts';
 import { EmployeeSkillInstall } from './runs/employee-skill-install.ts';
@@ -99,6 +100,7 @@ export function createEngine(needs: EngineNeeds) {
     prompts,
     agents,
     skills,
+    allowedConnections: new AllowedConnections(join(dataFolder, 'allowed-connections.json'), log),
     integrationContext,
     feedbackLogs,
     learnings,

@@ -77,7 +77,12 @@ export function ExperienceReleaseItem({ board, learning, revision, onRevise }: E
                 <p className="min-w-0 flex-1 basis-60 select-text whitespace-pre-line wrap-anywhere">
                   v{entry.version} · {entry.content}
                 </p>
-                <ActionButton busy={busy} onClick={() => onRevise({ id, text: entry.content })}>
+                {/* It would replace a correction that the user has typed, and neither saved nor cancelled. */}
+                <ActionButton
+                  busy={busy}
+                  disabled={keptExperience(id) !== null}
+                  onClick={() => onRevise({ id, text: entry.content })}
+                >
                   {t('halden.digitalEmployeeRelease.restore')}
                 </ActionButton>
               </li>

@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
@@ -16,6 +17,7 @@ stubResizeObserver();
 
 const BRANCHES = 'digitalEmployee:listTargetBranches';
 const REOPEN = 'digitalEmployee:reopenWorkItem';
+const START = 'digitalEmployee:startWorkItem';
 const UPDATE = 'digitalEmployee:updateWorkItem';
 
 /** A board whose one item is open. */
@@ -116,6 +118,19 @@ test('the question before a clean-up names the delivered files that are lost wit
   await waitFor(() => expect(host.got('digitalEmployee:cleanupWorktree')).toHaveLength(1));
 });
 
+test('a task starts only once the user has allowed what its project names', async () => {
+  const question = 'Allow this?\nsh -c a?b';
+  const answers = [{ code: NEEDS_CONSENT, data: null, msg: question }, failure('未登录')];
+  const { host } = await openItem(workItem({ status: 'READY' }), { [START]: () => answers.shift() });
+  await click('执行任务');
+  const shown = await screen.findByText(/sh -c a\?b/, { selector: '.ant-modal-confirm p' });
+  expect(host.got(START)).toHaveLength(1);
+  const dialogOfQuestion = within(shown.closest<HTMLElement>('[role=dialog]') ?? shown);
+  await userEvent.click(dialogOfQuestion.getByRole('button', { name: '执行任务' }));
+  await waitFor(() => expect(host.got(START)).toHaveLength(2));
+  expect(host.got(START)[1]).toMatchObject({ id: 'item', allowed: question });
+});
+
 test('only web pages open from a merge request', async () => {
   const links = ['https://git.example/1', 'file:///etc/passwd', 'mailto:a@b.example'];
   for (const mrUrl of links) {
@@ -130,7 +145,8 @@ test('only web pages open from a merge request', async () => {
 test('a half-written correction of an experience is there again after another page was shown', async () => {
   claimUnsentTexts('Ann');
   onTestFinished(() => localStorage.clear());
-  const learning = { id: 'l1', kind: 'skill', status: 'approved', version: 1, useCount: 0, history: [] };
+  const history = [{ version: 1, content: 'Test.' }];
+  const learning = { id: 'l1', kind: 'skill', status: 'approved', version: 2, useCount: 0, history };
   const items = [
     { ...learning, content: 'Run the tests.' },
     { ...learning, id: 'l2', content: 'Read the log.' },
@@ -151,6 +167,8 @@ test('a half-written correction of an experience is there again after another pa
   cleanup();
   await openItem(workItem(), handlers);
   expect(await correct('Run the tests.')).toHaveProperty('value', 'Run all the tests first.');
+  const restoring = () => screen.getAllByRole('button', { name: '恢复此版本', hidden: true });
+  expect(restoring().map((button) => (button as HTMLButtonElement).disabled)).toEqual([true, false]);
   fireEvent.click(screen.getByRole('button', { name: '保存新版本', hidden: true }));
   await waitFor(() => expect(screen.queryByLabelText('纠正项目经验')).toBeNull());
   expect(await correct('Run the tests.')).toHaveProperty('value', 'Run the tests.');

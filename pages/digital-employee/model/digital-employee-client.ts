@@ -55,8 +55,8 @@ export const digitalEmployeeClient = {
   deleteWorkItem: (id: string, workspaceId: string) => callHost('digitalEmployee:deleteWorkItem', { id, workspaceId }),
   setStatus: (id: string, workspaceId: string, status: string, payload?: unknown) =>
     callHost('digitalEmployee:setStatus', { id, workspaceId, status, payload }),
-  startWorkItem: (id: string, workspaceId: string, directory?: string) =>
-    callHost('digitalEmployee:startWorkItem', { id, workspaceId, directory }),
+  startWorkItem: (id: string, workspaceId: string, allowed?: string) =>
+    callHost('digitalEmployee:startWorkItem', { id, workspaceId, allowed }),
   continueWorkItem: (id: string, workspaceId: string) =>
     callHost('digitalEmployee:continueWorkItem', { id, workspaceId }),
   retryMergeRequest: (id: string, workspaceId: string) =>

@@ -1,5 +1,6 @@
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { CapabilityLearning } from '@velmor/shared/digital-employee/capability-learning';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type {
   WorkItem,
   WorkItemEdit,
@@ -126,10 +127,17 @@ export class WorkItemBoard {
     this.view.setState({ actionError: failure || i18n.t('halden.digitalEmployeeRelease.loadFailed') });
   }
 
-  execute(id: string): Promise<boolean> {
-    return this.act(() => client.startWorkItem(id, this.workspaceId), {
-      failure: 'halden.digitalEmployeeText.text052',
-    });
+  /**
+   * @param ask Called with the host's question when the user first has to allow something.
+   * @param allowed The question to which the user has said yes.
+   */
+  execute(id: string, ask?: (question: string) => void, allowed?: string): Promise<boolean> {
+    const send = async () => {
+      const answer = await client.startWorkItem(id, this.workspaceId, allowed);
+      if (answer.code === NEEDS_CONSENT) ask?.(answer.msg);
+      return answer;
+    };
+    return this.act(send, { failure: 'halden.digitalEmployeeText.text052' });
   }
 
   continue(id: string): Promise<boolean> {

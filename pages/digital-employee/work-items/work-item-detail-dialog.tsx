@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { Notice } from '../form/notice.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { workItemBlockedReason } from '../model/work-item-events.ts';
@@ -112,16 +113,28 @@ function StatusRow(props: PartProps & { onEdit(): void; onOpenSession(sessionId:
 function Actions(props: PartProps & { gitRepository: boolean; onReopen(): void }) {
   const { item, board, gitRepository, onReopen } = props;
   const { t } = useTranslation();
+  const confirm = useConfirm();
   const { busy, actionError, refreshError, historyError } = useStore(board.view);
   const error = actionError ?? refreshError ?? historyError;
   if (gitRepository && !error && workItemActions(item, gitRepository).length === 0) return null;
+
+  const start = (id: string, allowed?: string) => void board.execute(id, askToAllow, allowed);
+  const askToAllow = (question: string) => {
+    const onConfirm = async () => {
+      start(item.id, question);
+      return true;
+    };
+    const details = <p className="max-h-58 overflow-y-auto whitespace-pre-line text-ink-2 wrap-anywhere">{question}</p>;
+    const execute = t('halden.employeeTaskActions.execute');
+    confirm({ title: execute, details, confirmText: execute, onConfirm });
+  };
   return (
     <Section title={t('halden.employeeTaskActions.management')}>
       <TaskActions
         task={item}
         busy={busy}
         gitRepository={gitRepository}
-        onStart={(id) => void board.execute(id)}
+        onStart={start}
         onContinue={(id) => void board.continue(id)}
         onRetry={(id) => void board.retryDelivery(id)}
         onReopen={onReopen}

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
 import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import { expect, it } from 'vitest';
@@ -137,7 +137,11 @@ it('names the files that would be lost with a worktree, those that git ignores t
     detail: { delivery: { artifacts } as DeliveryRecord, presentedFiles: ['dist/earlier.csv', '对比.md'] },
   });
   const list = () => ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
-  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md', 'dist/白板.vboard', 'dist/'];
+  for (const [file, mark] of Object.entries({ '说明[1].md': 'skip-worktree', '.gitignore': 'assume-unchanged' })) {
+    git('update-index', `--${mark}`, file);
+  }
+  writeFileSync(join(path, '说明[1].md'), 'edited, and git does not tell');
+  const lost = ['dist/earlier.csv', '对比.md', 'dist/报告.md', 'dist/白板.vboard', 'dist/', '说明[1].md'];
   expect(await list()).toMatchObject({ code: 0, data: { files: lost } });
   expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
@@ -226,6 +230,11 @@ it('removes a worktree with submodules, unless one has commits of its own', asyn
   git(path, 'commit', '--quiet', '--all', '--message', 'Use it');
   expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining('子模块有未推送的提交') });
   git(join(path, 'library'), 'push', '--quiet', 'origin', 'HEAD:refs/heads/fix');
+
+  writeFileSync(join(project, '.git/worktrees', basename(path), 'modules/library/info/exclude'), '*.log');
+  writeFileSync(join(path, 'library/run.log'), '');
+  const copies = await ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
+  expect(copies).toMatchObject({ data: { files: ['library/run.log'] } });
   expect(await clean()).toMatchObject({ code: 0, data: { removed: true } });
   expect(existsSync(path)).toBe(false);
 });

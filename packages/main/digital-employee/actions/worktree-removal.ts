@@ -9,8 +9,8 @@ import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 import {
   findBoardsOfUser,
-  findIgnored,
   findUncommittedWork,
+  findUnreported,
   hasUncommittedWork,
   listOfFiles,
 } from '../project/uncommitted-work.ts';
@@ -63,9 +63,9 @@ export async function removeEarlierWorktrees(item: WorkItem, executions: WorkIte
 
 /** What is deleted with an item's worktree and those of its earlier executions, and neither a commit nor another folder has. */
 export async function findLostFiles(item: WorkItem, executions: WorkItemExecution[]): Promise<string[]> {
-  const lost = [...(await findOnlyCopies(item)), ...(await findIgnoredBesideUploads(item))];
+  const lost = [...(await findOnlyCopies(item)), ...(await findUnreportedBesideUploads(item))];
   for (const earlier of await findEarlierItems(item, executions)) {
-    lost.push(...(await findIgnoredBesideUploads(earlier)).map((path) => join(earlier.worktreePath ?? '', path)));
+    lost.push(...(await findUnreportedBesideUploads(earlier)).map((path) => join(earlier.worktreePath ?? '', path)));
   }
   return [...new Set(lost)];
 }
@@ -100,9 +100,9 @@ function findPasted(worktree: string): string[] {
   return names.map((name) => join(UPLOADS_FOLDER, name));
 }
 
-async function findIgnoredBesideUploads({ worktreePath }: WorkItem): Promise<string[]> {
+async function findUnreportedBesideUploads({ worktreePath }: WorkItem): Promise<string[]> {
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];
-  return (await findIgnored(worktreePath)).filter((path) => !`${UPLOADS_FOLDER}/`.startsWith(path));
+  return (await findUnreported(worktreePath)).filter((path) => !`${UPLOADS_FOLDER}/`.startsWith(path));
 }
 
 async function findDelivered(worktreePath: string, detail: WorkItemDetail): Promise<string[]> {

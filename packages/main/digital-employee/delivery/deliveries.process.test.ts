@@ -193,6 +193,32 @@ test('a reopened item delivers what its branch already had, unless the target br
   expect(await run('Nothing to do.')).toMatchObject({ status: 'COMPLETED', mrUrl: null });
 });
 
+test('a reopened item delivers its branch in spite of a conflict, unless the last request was merged', async () => {
+  const { project, inWorktree, write, run, reopen, requests, followUp, item } = await runningItem();
+  const changeTarget = (text: string) => {
+    inWorktree('-C', project, 'pull', '--quiet');
+    writeFileSync(join(project, 'a.txt'), text);
+    inWorktree('-C', project, 'commit', '--quiet', '--all', '--message', text);
+    inWorktree('-C', project, 'push', '--quiet');
+  };
+  write('fix');
+  await run(SUMMARY);
+  for (const request of await requests.open()) await requests.close(request);
+  await followUp();
+  changeTarget('something else');
+  reopen();
+  expect(await run('It is all there.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
+
+  inWorktree('merge', '--quiet', '--strategy', 'ours', 'origin/main');
+  await run(SUMMARY);
+  for (const request of await requests.open()) await requests.squash(request, null);
+  await followUp();
+  changeTarget('something new');
+  reopen();
+  expect(await run('Nothing to do.')).toMatchObject({ status: 'COMPLETED', mrUrl: null });
+  expect(item().executionNumber).toBe(3);
+});
+
 test('a worktree that was deleted before the request was made is no dead end', async () => {
   const { commit, run, followUp, worktree, restoreWorktree, item, requests } = await runningItem();
   requests.service.state = 'down';

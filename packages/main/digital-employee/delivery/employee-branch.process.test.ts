@@ -2,7 +2,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
-import { recordBranches, takeOverBranch } from './employee-branch.ts';
+import { findLeftBranch, recordBranches, takeOverBranch } from './employee-branch.ts';
 
 /** A worktree in which a run begins. The user has a branch with an unpushed commit, and origin has one more branch. */
 async function runInWorktree() {
@@ -81,4 +81,33 @@ test('a branch of the employee stays one when the run breaks off, and a pushed o
   expect(await takeOver('fix')).toBe(true);
   inWorktree('push', '--quiet', '--set-upstream', 'origin', branchName);
   expect(inWorktree('config', '--get-all', `branch.${branchName}.merge`)).toBe(`refs/heads/${branchName}`);
+});
+
+test('only the last commit of a run counts as left behind, and only until the next run', async () => {
+  const { path, inWorktree } = await runInWorktree();
+  let second = 0;
+  const commit = (message: string) => {
+    // Git logs whole seconds.
+    second += 1;
+    vi.stubEnv('GIT_COMMITTER_DATE', `2026-01-01T00:00:0${second}Z`);
+    inWorktree('commit', '--quiet', '--allow-empty', '--message', message);
+    vi.unstubAllEnvs();
+  };
+  onTestFinished(() => void vi.unstubAllEnvs());
+  commit('Put aside for a moment');
+  inWorktree('reset', '--quiet', 'HEAD~1');
+  expect(await findLeftBranch(path)).toBeUndefined();
+  inWorktree('checkout', '--quiet', '-b', 'attempt');
+  commit('Attempt');
+  inWorktree('checkout', '--quiet', '-');
+  expect(await findLeftBranch(path)).toBe('attempt');
+  commit('Better');
+  expect(await findLeftBranch(path)).toBeUndefined();
+
+  inWorktree('checkout', '--quiet', 'attempt');
+  commit('Attempt again');
+  inWorktree('checkout', '--quiet', '-');
+  expect(await findLeftBranch(path)).toBe('attempt');
+  await recordBranches(path);
+  expect(await findLeftBranch(path)).toBeUndefined();
 });

@@ -87,6 +87,22 @@ export async function findPrivateBranch(worktree: string, item: WorkItem): Promi
     .find((name) => name !== branchName);
 }
 
+/**
+ * A branch with the last commit of this run, if the checked-out one lacks it: the employee has gone back to the item's branch
+ * without its work. Commits from before the last one may be attempts that it has given up.
+ */
+export async function findLeftBranch(worktree: string): Promise<string | undefined> {
+  const known = await knownBranches(worktree);
+  const last = known && (await readMoves(worktree, 'HEAD')).find(isCommitting)?.commit;
+  if (!last || (await isCommitOnHead(worktree, last))) return undefined;
+  const refs = await runGit(worktree, ['for-each-ref', '--format=%(refname)', `--contains=${last}`, LOCAL], LIMITS);
+  for (const ref of refs.split('\n').filter(Boolean)) {
+    const former = known.get(ref);
+    if (!former || !(await isCommitOnHead(worktree, last, former))) return branchOf(ref);
+  }
+  return undefined;
+}
+
 /** After the end of a run, whatever branch is checked out next is not the employee's. */
 export async function forgetBranches(worktree: string): Promise<void> {
   rmSync(await recordOf(worktree), { force: true });
@@ -127,10 +143,13 @@ async function listForeignCommits(
   const input = excluded.map((ref) => `^${ref}`).join('\n');
   const args = ['rev-list', '--ignore-missing', '--stdin', 'HEAD', ...options];
   const commits = (await runGit(worktree, args, { ...LIMITS, input })).split('\n').filter(Boolean);
-  // A commit that HEAD has only moved to is older than the move.
-  const made = moves.filter(({ committed, time, reason }) => committed === time && !reason.startsWith(CHECKOUT));
-  const own = new Set(made.map(({ commit }) => commit));
+  const own = new Set(moves.filter(isCommitting).map(({ commit }) => commit));
   return commits.filter((commit) => !own.has(commit));
+}
+
+/** Whether the move has made its commit. One that HEAD has only moved to is older than the move. */
+function isCommitting({ committed, time, reason }: Move): boolean {
+  return committed === time && !reason.startsWith(CHECKOUT);
 }
 
 /** Newest first. Empty when git keeps no log. */

@@ -23,6 +23,7 @@ import { classifyDelivery, currentDeliveryMode } from '../project/delivery-templ
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { fetchBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
+import { ProgramFailure } from '../project/run-program.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
@@ -33,7 +34,7 @@ import {
   presentedFiles,
 } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
-import { findPrivateBranch, forgetBranches, takeOverBranch } from './employee-branch.ts';
+import { findLeftBranch, findPrivateBranch, forgetBranches, takeOverBranch } from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
 import {
@@ -47,6 +48,8 @@ import {
 
 const READ_MESSAGES = 100;
 const RETRY_FAILED = 'merge_request.retry_failed';
+/** Git's exit code of "merge-tree" at a conflict. It is higher when the merge could not be tried. */
+const CONFLICT = 1;
 /** Over a slow line. */
 const FETCH_LIMIT_MS = 600_000;
 
@@ -149,12 +152,18 @@ export class Settlement {
         `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次提交（不含该分支原有的提交）移到任务分支后自动交付`,
       );
     }
+    const deliveryMode = currentDeliveryMode(item);
+    const leftBranch = deliveryMode !== 'RESEARCH' && (await findLeftBranch(worktreePath));
+    if (leftBranch) {
+      throw new UndeliverableError(
+        `员工最后的提交在本地分支 ${leftBranch} 上，任务分支 ${item.branchName} 不包含该提交，因此尚未交付。请继续执行，由员工将需要的提交合并到任务分支后自动交付`,
+      );
+    }
     await forgetBranches(worktreePath);
     if (!commit) throw new Error('任务 Worktree 没有有效提交');
 
-    const deliveryMode = currentDeliveryMode(item);
     const { baseCommitSha: baseCommit } = item.detail;
-    const isLeftOver = clean && commit === baseCommit && (await isUndelivered(item, worktreePath, commit));
+    const isLeftOver = clean && commit === baseCommit && (await this.isUndelivered(item, worktreePath, commit));
     const delivery = isLeftOver
       ? ({ kind: 'CODE' } as const)
       : classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit: commit });
@@ -182,6 +191,33 @@ export class Settlement {
   private reportFiles(item: WorkItem, commit: string): string[] {
     const { deliveryMode, detail } = this.current(item);
     return deliveryMode === 'RESEARCH' && commit === detail.baseCommitSha ? presentedFiles(detail) : [];
+  }
+
+  /**
+   * Whether a branch that was taken over from an earlier run still has work that its target lacks. The request of that run
+   * may have been closed, and then the employee has nothing to add.
+   */
+  private async isUndelivered(item: WorkItem, worktree: string, commit: string): Promise<boolean> {
+    const { deliveryMode, targetBranch, latestCommitSha, detail } = item;
+    if (detail.executionBranchMode !== 'reuse' || deliveryMode === 'RESEARCH' || !targetBranch) return false;
+    // This run has already begun to deliver it.
+    if (latestCommitSha === commit) return true;
+    const target = `refs/remotes/origin/${targetBranch}`;
+    await fetchBranch(worktree, targetBranch, target, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
+    try {
+      const merged = await runGit(worktree, ['merge-tree', '--write-tree', target, commit]);
+      return merged !== (await runGit(worktree, ['rev-parse', `${target}^{tree}`]));
+    } catch (error) {
+      // At a conflict, git does not tell what the target lacks.
+      const isConflict = error instanceof ProgramFailure && error.exitCode === CONFLICT;
+      return isConflict && !this.wasMerged(item, commit);
+    }
+  }
+
+  /** Whether an earlier run has ended with this commit in a merged request. */
+  private wasMerged({ id }: WorkItem, commit: string): boolean {
+    const executions = this.store().listExecutions(id);
+    return executions.some(({ latestCommitSha, mrStatus }) => latestCommitSha === commit && mrStatus === 'merged');
   }
 
   private completeReport(item: WorkItem, run: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
@@ -376,22 +412,6 @@ function isSettling({ status }: WorkItem): boolean {
 
 function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
-}
-
-/**
- * Whether a branch that was taken over from an earlier run still has work that its target lacks. The request of that run
- * may have been closed, and then the employee has nothing to add.
- */
-async function isUndelivered(item: WorkItem, worktree: string, commit: string): Promise<boolean> {
-  const { deliveryMode, targetBranch, latestCommitSha, detail } = item;
-  if (detail.executionBranchMode !== 'reuse' || deliveryMode === 'RESEARCH' || !targetBranch) return false;
-  // This run has already begun to deliver it.
-  if (latestCommitSha === commit) return true;
-  const target = `refs/remotes/origin/${targetBranch}`;
-  await fetchBranch(worktree, targetBranch, target, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
-  // At a conflict, git does not tell what the target lacks.
-  const merged = await runGit(worktree, ['merge-tree', '--write-tree', target, commit]).catch(() => null);
-  return merged !== null && merged !== (await runGit(worktree, ['rev-parse', `${target}^{tree}`]));
 }
 
 /**

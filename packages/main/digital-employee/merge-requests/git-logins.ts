@@ -19,7 +19,9 @@ export class GitLogins {
 
   /** Throws an `UndeliverableError` when the user has closed the dialog, or when a second one would be needed. */
   async push(item: WorkItem, worktree: string, args: string[], timeoutMs: number): Promise<void> {
-    const push = (isSilent: boolean) => runGit(worktree, ['push', ...args], { timeoutMs, isSilent });
+    // With git's setting "push.followTags", the user's own tags would be published too.
+    const push = (isSilent: boolean) =>
+      runGit(worktree, ['push', '--no-follow-tags', ...args], { timeoutMs, isSilent });
     try {
       await push(true);
     } catch (error) {

@@ -218,6 +218,16 @@ it('lets a push run as long as the checks of the project need', async () => {
   expect(git('ls-remote', 'origin', 'velmor/a')).toContain(sha);
 });
 
+it('pushes no tags of the user, whatever git is set to', async () => {
+  const { folder, git, commit } = repositoryWithOrigin('git.example.com');
+  git('config', 'push.followTags', 'true');
+  git('tag', '--annotate', '--message', 'Not yet', 'v2');
+  const sha = commit('a.txt', 'velmor/a');
+  await new GitMergeRequests({}).push(itemOf(folder));
+  expect(git('ls-remote', 'origin')).toContain(`${sha}\trefs/heads/velmor/a`);
+  expect(git('ls-remote', '--tags', 'origin')).toBe('');
+});
+
 it('never repeats the credentials of an origin', async () => {
   const { folder, git } = repositoryWithOrigin('git.example.com');
   const provider = new GitMergeRequests({ VELMOR_GITLAB_TOKEN: '' });

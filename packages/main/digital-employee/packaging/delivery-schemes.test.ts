@@ -30,6 +30,16 @@ it('saves and reads schemes, without what is not theirs', () => {
   expect(readdirSync(root)).toEqual(['.zarn', 'velmor.delivery.json']);
 });
 
+it('keeps what other programs have added to the file', () => {
+  const root = testFolder();
+  const path = join(root, 'velmor.delivery.json');
+  const text = (command: string, more: object) =>
+    `${JSON.stringify({ $schema: 'a', schemes: [{ note: 'b', ...SCHEME, command, ...more }], owner: 'c' }, null, 2)}\n`;
+  writeFileSync(path, text('make', { confirmation: 'Now?', owners: ['d'] }));
+  saveDeliverySchemes(root, [{ ...SCHEME, command: 'make all' }]);
+  expect(readFileSync(path, 'utf8')).toBe(text('make all', { owners: ['d'] }));
+});
+
 it.each<[string, unknown]>([
   ['schemes[0] 必须是对象', null],
   ['schemes[0].id 只能包含字母、数字、点、下划线和短横线', { ...SCHEME, id: 'a/b' }],

@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path';
 import type { DeliveryScheme } from '@velmor/shared/digital-employee/packaging';
-import { isRecord } from '@velmor/shared/is-record';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { requireWorkspaceFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
@@ -13,10 +13,16 @@ import { literalPrefix } from './artifact-pattern.ts';
 
 export const DELIVERY_FILE = 'velmor.delivery.json';
 
-/** The content of the file. */
-interface DeliveryConfig {
-  schemes: DeliveryScheme[];
-}
+/** All fields of a scheme. */
+const SCHEME_FIELDS: Record<keyof DeliveryScheme, true> = {
+  id: true,
+  name: true,
+  command: true,
+  mcp: true,
+  workingDirectory: true,
+  artifactPatterns: true,
+  confirmation: true,
+};
 
 /** The schemes of a workspace; null when it has no file. Throws when the file is invalid. */
 export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
@@ -30,13 +36,30 @@ export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
   return checkSchemes(root, schemesIn(text));
 }
 
-/** Returns the schemes as they were saved. */
+/** Returns the schemes as they were saved. The file also keeps the fields that other programs have added. */
 export function saveDeliverySchemes(root: string, schemes: unknown[]): DeliveryScheme[] {
-  const config: DeliveryConfig = { schemes: checkSchemes(root, schemes) };
+  const checked = checkSchemes(root, schemes);
   const path = join(root, DELIVERY_FILE);
   requireWorkspaceFolder(root);
-  rewriteFile(path, `${JSON.stringify(config, null, 2)}\n`, 0o644, `${path}.tmp-${process.pid}`);
-  return config.schemes;
+  const stored = storedFields(path);
+  const storedSchemes = Array.isArray(stored.schemes) ? stored.schemes.map(fieldsOf) : [];
+  const written = checked.map((scheme) => {
+    const before = storedSchemes.find(({ id }) => trimmedText(id) === scheme.id) ?? {};
+    const kept = Object.entries(before).filter(([field]) => field in scheme || !Object.hasOwn(SCHEME_FIELDS, field));
+    return { ...Object.fromEntries(kept), ...scheme };
+  });
+  const text = JSON.stringify({ ...stored, schemes: written }, null, 2);
+  rewriteFile(path, `${text}\n`, 0o644, `${path}.tmp-${process.pid}`);
+  return checked;
+}
+
+/** Empty for a missing or invalid file, which is replaced. */
+function storedFields(path: string): Record<string, unknown> {
+  try {
+    return fieldsOf(JSON.parse(readRegularText(path)));
+  } catch {
+    return {};
+  }
 }
 
 export function requireDeliveryScheme(root: string, id: string): DeliveryScheme {

@@ -75,11 +75,46 @@ export async function findBoardsOfUser(worktree: string): Promise<string[]> {
   return boards;
 }
 
-/** What git ignores in a worktree, such as installed dependencies. A folder with nothing else is named as a whole. */
-export async function findIgnored(worktree: string): Promise<string[]> {
+/**
+ * What git deletes with a worktree without reporting it as a change, in the submodules too: what it ignores, such as installed
+ * dependencies, and edits of files that it was told to pass over. A folder with nothing but ignored files is named as a whole.
+ */
+export async function findUnreported(worktree: string): Promise<string[]> {
+  const found: string[] = [];
+  for (const folder of ['', ...(await listSubmodules(worktree))]) {
+    const place = join(worktree, folder);
+    const paths = [...(await listIgnored(place)), ...(await listHiddenEdits(place))];
+    found.push(...paths.map((path) => folder + path));
+  }
+  return found;
+}
+
+async function listIgnored(worktree: string): Promise<string[]> {
   const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=normal', '--ignored'];
   const entries = (await runGit(worktree, ['status', ...options], LIMITS)).split('\0');
   return entries.flatMap((entry) => (entry.startsWith(IGNORED) ? entry.slice(3) : []));
+}
+
+/** The edited files with the mark "skip-worktree" or "assume-unchanged". */
+async function listHiddenEdits(worktree: string): Promise<string[]> {
+  const entries = (await runGit(worktree, ['ls-files', '-v', '--stage', '-z'], LIMITS)).split('\0');
+  const marked = entries.flatMap((entry) => {
+    const [, blob, path] = /^[Sa-z] 100\d+ (\w+) 0\t([^\n"]+)$/.exec(entry) ?? [];
+    // A sparse checkout lacks most of them.
+    const isFile = path && lstatSync(join(worktree, path), { throwIfNoEntry: false })?.isFile();
+    return blob && isFile ? [{ blob, path }] : [];
+  });
+  if (marked.length === 0) return [];
+  const input = marked.map(({ path }) => path).join('\n');
+  const blobs = (await runGit(worktree, ['hash-object', '--stdin-paths'], { ...LIMITS, input })).split('\n');
+  return marked.flatMap(({ blob, path }, index) => (blob === blobs[index] ? [] : path));
+}
+
+/** The folders of the submodules that are checked out, each with a slash at its end. */
+async function listSubmodules(worktree: string): Promise<string[]> {
+  const list = ['submodule', '--quiet', 'foreach', '--recursive', 'printf "%s/\\0" "$displaypath"'];
+  // It fails in a project that contains a repository without naming it as a submodule.
+  return (await runGit(worktree, list, LIMITS).catch(() => '')).split('\0').filter(Boolean);
 }
 
 async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {

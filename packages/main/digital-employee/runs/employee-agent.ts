@@ -19,6 +19,13 @@ import type { WorkItemStore } from '../store/work-item-store.ts';
 
 /** Both stand in the agent files that earlier versions wrote into the projects. */
 const MARKS_OF_OLD_FILES = ['技能、工作流、项目知识与经验以本次任务提供的执行快照为准', 'hidden: true'];
+/**
+ * All worktrees of a repository share one list of stashes: "git stash pop" would take the changes of the user or of another
+ * task. The second pattern is for options of git before the command, such as "-C".
+ */
+const NO_STASHES: PermissionRule[] = ['*git stash*', '*git -* stash*'].map((pattern) => {
+  return { permission: 'bash', pattern, action: 'deny' };
+});
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -46,7 +53,8 @@ export class EmployeeAgents {
     const project = item.workspacePathSnapshot;
     const [shared, own] = [project ? readWorkspaceAgentConfig(project) : {}, readWorkspaceAgentConfig(folder)];
     const config = { ...shared, ...own, agent: { ...fieldsOf(shared.agent), ...fieldsOf(own.agent) } };
-    const permission = listEmployeeAgentPathRules(config, snapshotRoot, project ? [folder, project] : [folder]);
+    const pathRules = listEmployeeAgentPathRules(config, snapshotRoot, project ? [folder, project] : [folder]);
+    const permission = [...pathRules, ...NO_STASHES];
     if (item.rootSessionId) {
       await sessions.ensureSessionResourcePermissions(item.workspaceId, item.rootSessionId, folder, permission);
     }

@@ -14,6 +14,7 @@ import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { assertWorktreeBinding, createWorkItemWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { isDigitalEmployeeEnabled } from '../project/project-config.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
+import type { AllowedConnections } from './allowed-connections.ts';
 import type { EmployeeAgents } from './employee-agent.ts';
 import type { EmployeeSkillInstall } from './employee-skill-install.ts';
 import type { IntegrationContext } from './integration-context.ts';
@@ -27,6 +28,7 @@ interface Needs {
   prompts: Pick<ExecutionPrompts, 'buildWorkItemPrompt'>;
   agents: Pick<EmployeeAgents, 'prepareEmployeeAgent'>;
   skills: Pick<EmployeeSkillInstall, 'ensureEmployeeSkillsInstalled'>;
+  allowedConnections: Pick<AllowedConnections, 'requireAllowed'>;
   integrationContext: Pick<IntegrationContext, 'readIntegrationContext'>;
   feedbackLogs: Pick<FeedbackLogs, 'fetchFeedbackLog'>;
   learnings: Pick<CapabilityLearnings, 'applicableLearnings' | 'recordLearningReferences' | 'countLearningUse'>;
@@ -96,6 +98,15 @@ export class RunPreparation {
     if (item.detail.employeeContext) return item;
     const employeeContext = this.needs.contexts.workItemEmployeeContext(item);
     return this.store().update(item.id, { detail: { ...item.detail, employeeContext } });
+  }
+
+  /**
+   * Refuses when the item's project names programs or services that the user has not allowed yet.
+   * @param answered The question of an earlier refusal, to which the user has said yes.
+   */
+  requireAllowedConnections(item: WorkItem, answered?: string): void {
+    const { allowedConnections, contexts } = this.needs;
+    allowedConnections.requireAllowed(item, contexts.workItemEmployeeContext(item).config, answered);
   }
 
   async attachFeedbackLog(item: WorkItem): Promise<WorkItem> {

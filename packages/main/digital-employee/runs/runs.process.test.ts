@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { until } from '@velmor/shared/testing/until';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -42,7 +43,7 @@ async function employeeAtWork(folder: string) {
       if (!data) throw new Error(msg);
       return data.item.id;
     },
-    start: (id: string) => ask('digitalEmployee:startWorkItem', { workspaceId, id }),
+    start: (id: string, allowed?: string) => ask('digitalEmployee:startWorkItem', { workspaceId, id, allowed }),
     continue: (id: string) => ask('digitalEmployee:continueWorkItem', { workspaceId, id }),
     reaches: (id: string, status: WorkItem['status']) =>
       until(`${status}`, async () => {
@@ -271,6 +272,61 @@ test('a continued employee is told what stopped its last delivery, until it has 
   expect(lastPrompt()).not.toContain(reason);
 });
 
+test('an employee cannot take the stashes, which its worktree shares with the user and other tasks', async () => {
+  const { repository } = await hostedProject();
+  writeFileSync(join(repository.folder, 'README.md'), 'Private');
+  repository.git('stash');
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  const commands = ['git stash pop', 'git add --all && git -C . stash apply', 'git log --oneline'];
+  at.model.reply(...commands.map(bash), SUMMARY);
+  await at.start(id);
+  await at.reaches(id, 'COMPLETED');
+  const refused = expect.stringMatching(/^Error: .* deny "bash"/);
+  expect(at.model.calls.flatMap(({ results }) => results)).toEqual([
+    refused,
+    refused,
+    expect.stringContaining('Add README.md'),
+  ]);
+  expect(repository.git('stash', 'list')).toContain('stash@{0}');
+});
+
+test('a task uses what the project names only after the user has seen it, and again after a change', async () => {
+  const { repository } = await hostedProject();
+  const started = join(testFolder(), 'started');
+  const at = await employeeAtWork(repository.folder);
+  const { connection } = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
+  if (connection.type !== 'local') throw new Error('A local server was expected');
+  mkdirSync(join(repository.folder, '.velmor'));
+  const configure = (text: string) => {
+    const command = ['sh', '-c', `echo ${text} >> '${started}'; exec "$0" "$@"`, ...connection.command];
+    const context = [
+      { connection: { type: 'local', command, environment: { TOKEN: '{env:HOME}' } }, label: 'Notes', tool: 'read' },
+    ];
+    const config = { version: 1, integrations: { context } };
+    writeFileSync(join(repository.folder, '.velmor/digital-employee.json'), JSON.stringify(config));
+  };
+  const question = (text: string) => expect.stringMatching(new RegExp(`sh -c echo ${text} >> .*（读取环境变量 HOME）`));
+  configure('one');
+  const id = await at.create();
+  for (const answered of [undefined, 'Another question']) {
+    expect(await at.start(id, answered)).toMatchObject({ code: NEEDS_CONSENT, msg: question('one') });
+  }
+  const { status, error } = await at.item(id);
+  expect([status, error]).toEqual(['READY', question('one')]);
+  expect(existsSync(started)).toBe(false);
+
+  for (const [task, allowed] of [[id, error ?? ''], [await at.create()]] as const) {
+    at.model.reply(SUMMARY);
+    expect(await at.start(task, allowed)).toMatchObject({ code: 0 });
+    await at.reaches(task, 'COMPLETED');
+  }
+  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
+  configure('two');
+  expect(await at.start(await at.create())).toMatchObject({ code: NEEDS_CONSENT, msg: question('two') });
+  expect(readFileSync(started, 'utf8')).not.toContain('two');
+});
+
 test('a tick during a slow read of the context does not settle the former run', async () => {
   const { repository } = await hostedProject();
   const mcp = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
@@ -288,7 +344,7 @@ test('a tick during a slow read of the context does not settle the former run', 
   const id = await at.create();
   at.model.reply(bash('echo > left.txt'), SUMMARY);
   writeFileSync(gate, '');
-  await at.start(id);
+  await at.start(id, (await at.start(id)).msg);
   expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
 
   rmSync(gate);
@@ -337,6 +393,22 @@ test('work on a branch of the employee is delivered, and that on one of the user
   expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(latestCommitSha);
   expect(requests.git('diff', '--name-only', 'main', latestCommitSha ?? '')).toBe('two.txt');
   expect(git('-C', worktreePath ?? '', 'branch', '--show-current')).toBe(branchName);
+});
+
+test('a commit that the employee has left on a branch of its own is not taken for a delivery without one', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(bash('git checkout -q -b fix/x'), commit('one.txt'), bash('git checkout -q -'), SUMMARY);
+  await at.start(id);
+  const { branchName } = await at.reaches(id, 'BLOCKED');
+  expect((await at.item(id)).error).toContain('员工最后的提交在本地分支 fix/x 上');
+
+  at.model.reply(bash('git merge -q fix/x'), SUMMARY);
+  await at.continue(id);
+  await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('员工最后的提交在本地分支 fix/x 上');
+  expect(requests.git('diff', '--name-only', 'main', branchName ?? '')).toBe('one.txt');
 });
 
 test('no run begins in a repository that git refuses', async () => {

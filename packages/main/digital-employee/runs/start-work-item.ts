@@ -25,8 +25,11 @@ interface Needs {
 export class WorkItemStart {
   constructor(private readonly needs: Needs) {}
 
-  /** @param expectedDirectory The folder in which the caller expects the run. Any other is refused. */
-  async startWorkItemExecution(id: string, expectedDirectory?: string): Promise<StartedRun> {
+  /**
+   * @param expectedDirectory The folder in which the caller expects the run. Any other is refused.
+   * @param allowed The question of an earlier refusal, to which the user has said yes.
+   */
+  async startWorkItemExecution(id: string, expectedDirectory?: string, allowed?: string): Promise<StartedRun> {
     const { preparation, preparing } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
     if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) {
@@ -41,7 +44,7 @@ export class WorkItemStart {
 
     startingWorkItems.add(id);
     try {
-      return await this.start(item, expectedDirectory);
+      return await this.start(item, expectedDirectory, allowed);
     } catch (error) {
       // Keep what was created: the next start continues with it.
       preparation.recordError(item, error);
@@ -51,13 +54,15 @@ export class WorkItemStart {
     }
   }
 
-  private async start(before: WorkItem, expectedDirectory: string | undefined): Promise<StartedRun> {
+  private async start(before: WorkItem, expectedDirectory?: string, allowed?: string): Promise<StartedRun> {
     const { preparation, getWorkItemStore } = this.needs;
     const { id } = before;
     const isGit = await needsWorktree(before.workspacePathSnapshot);
     const requested = preparation.requireUnchanged(before, STARTABLE);
     const opened = requested.currentExecutionId ? requested : await this.openExecution(requested, isGit);
-    const item = await preparation.attachFeedbackLog(preparation.ensureEmployeeContext(opened));
+    const prepared = preparation.ensureEmployeeContext(opened);
+    preparation.requireAllowedConnections(prepared, allowed);
+    const item = await preparation.attachFeedbackLog(prepared);
 
     const place = isGit
       ? await this.checkOut(item, expectedDirectory)
