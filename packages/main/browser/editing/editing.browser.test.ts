@@ -255,6 +255,23 @@ test('typing changes a text where it was clicked, and undo also reaches the text
   expect(saved()).toBe(original);
 });
 
+test('a text inside a button is saved also after the button itself was edited, and so is its undo', async () => {
+  const page = (bold: string, text: string) =>
+    documentOf(`<button style="width: 200px; text-align: left"><b>${bold}</b> ${text}</button><hr>`);
+  const { ask, click, type, undo, saved, startPick } = await editing(page('Go', 'on'));
+  await startPick();
+  for (const right of [8, 150, 8]) {
+    await click('button', { right });
+    await type('+');
+    await click('hr');
+  }
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('++Go', 'on+'));
+  for (const _ of '+++') await undo();
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('Go', 'on'));
+});
+
 test('the end of edit mode leaves no text that can be edited but is not saved', async () => {
   const { view, ask, pick, type } = await editing(documentOf('<h1>Old</h1>'));
   await pick('h1');
