@@ -207,6 +207,26 @@ test('a chosen style also beats an important rule of the page, and is marked as 
   expect(saved()).toBe(page(' style="color: rgb(255, 0, 0) !important;"'));
 });
 
+test('undo also takes back chosen styles, and typing between them in its turn', async () => {
+  const page = (text: string, style = '') => documentOf(`<p${style}>${text}</p><hr>`);
+  const { ask, pick, click, type, undo, saved, startPick } = await editing(page('Old'));
+  const { selector } = await pick('p');
+  const choose = (property: string, value: string) => ask('ApplyStyle', { selector, property, value });
+  await choose('backgroundColor', '#ff0000');
+  await type('New');
+  await choose('fontSize', '20px');
+  await choose('fontSize', '30px');
+  await click('hr');
+  const red = ' style="background-color: rgb(255, 0, 0);"';
+  for (const expected of [page('New', red), page('Old', red), page('Old')]) {
+    const { answer } = await startPick();
+    await undo();
+    await ask('AutoSaveHtml');
+    expect(saved()).toBe(expected);
+    expect((await answer).data).toMatchObject({ selector, style: { fontSize: '16px' } });
+  }
+});
+
 test('typed and pasted lines stay in their paragraph, which can be picked again', async () => {
   const { ask, pick, type, press, saved } = await editing(documentOf('<p>text</p><h1>Title</h1>'));
   await pick('p');

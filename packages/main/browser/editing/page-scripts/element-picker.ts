@@ -12,6 +12,7 @@ import {
 } from './edit-marks.ts';
 import { NOT_CERTAIN, NOT_IN_FILE, storeContent, storedElement, whyNotStored } from './edited-document.ts';
 import { snapshotOf } from './element-snapshot.ts';
+import { noteTyping, undoStyle } from './style-undo.ts';
 
 const NEVER_PICKED = new Set(
   'script style template meta link title noscript input textarea select option a img video audio canvas svg'.split(' '),
@@ -61,11 +62,8 @@ class Picker {
     document.addEventListener('pointermove', ({ target }) => this.hover(textElementOf(target)), options);
     document.addEventListener('click', (event) => this.click(event), options);
     document.addEventListener('beforeinput', (event) => this.followUndo(event), options);
-    document.addEventListener(
-      'keydown',
-      ({ key, isComposing }) => key === 'Escape' && !isComposing && this.cancel(),
-      options,
-    );
+    document.addEventListener('input', (event) => isHistoryEvent(event) || noteTyping(), options);
+    document.addEventListener('keydown', (event) => this.press(event), options);
     page.__velmorBrowserPickerCancel = () => this.cancel();
   }
 
@@ -108,6 +106,18 @@ class Picker {
     this.editing = null;
     const refusal = text && whyNotStored(text);
     this.answer({ kind: 'none', notInFile: refusal === NOT_IN_FILE, notCertain: refusal === NOT_CERTAIN });
+  }
+
+  private press(event: KeyboardEvent): void {
+    if (event.isComposing) return;
+    if (event.key === 'Escape') this.cancel();
+    const isUndo = /^z$/i.test(event.key) && (event.ctrlKey || event.metaKey) && !event.shiftKey;
+    const element = isUndo && undoStyle();
+    if (!element) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    // The edit panel shows the former values.
+    this.answer(snapshotOf(element));
   }
 
   private edit(element: HTMLElement): void {
