@@ -87,6 +87,7 @@ it('saves everything that is typed into a page, and never overwrites a change fr
   writeFileSync(file, pageOf('third'));
   await pickText();
   await shows('third');
+  await page.keyboard.press('Control+a');
   await page.keyboard.type('mine');
   await expect.poll(saved).toBe(pageOf('third').replace('third</p>', 'mine</p>'));
   await page.evaluate(`new MutationObserver(() => {

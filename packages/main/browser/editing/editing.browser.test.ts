@@ -18,6 +18,9 @@ const CHANGED_OUTSIDE = 'The HTML file changed outside the editor. Reload before
 const documentOf = (body: string, head = '<meta charset="utf-8">') =>
   `<!DOCTYPE html>\n<html><head>${head}</head><body>${body}</body></html>`;
 
+/** Of the modifier keys. */
+const CONTROL = 2;
+
 type Action = keyof BrowserEditActions extends `browser:edit${infer Name}` ? Name : never;
 
 let running: TestShell;
@@ -52,12 +55,18 @@ async function editing(content: string | Buffer) {
     const [reply] = await actions.emitWithReturn(`browser:edit${action}`, { ...scope, ...params });
     return reply ?? expect.fail('No reply');
   }
-  async function click(selector: string): Promise<void> {
+  async function click(selector: string, { right = 4, clickCount = 1 } = {}): Promise<void> {
     const box = `document.querySelector('${selector}').getBoundingClientRect().toJSON()`;
     const { x, y } = (await view.runScript(box)) as { x: number; y: number };
     for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased']) {
       const button = type === 'mouseMoved' ? 'none' : 'left';
-      await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, x: x + 4, y: y + 8, button, clickCount: 1 });
+      await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, x: x + right, y: y + 8, button, clickCount });
+    }
+  }
+  async function press(key: string, code: string, windowsVirtualKeyCode: number, text?: string, modifiers = 0) {
+    for (const type of ['keyDown', 'keyUp']) {
+      const event = { type, key, code, windowsVirtualKeyCode, text, modifiers };
+      await view.debugger.sendCommand('Input.dispatchKeyEvent', event);
     }
   }
   /** Gives the pick's answer, once the picker waits in the page. */
@@ -78,17 +87,17 @@ async function editing(content: string | Buffer) {
     click,
     startPick,
     saved: () => readFileSync(file, 'utf8'),
+    press,
+    /** Also selects the whole text, to replace it. */
     async pick(selector: string) {
       const { answer } = await startPick();
       await click(selector);
-      return (await answer).data as EditElementSelection;
+      const selection = (await answer).data as EditElementSelection;
+      if (selection?.kind !== 'none') await press('a', 'KeyA', 65, undefined, CONTROL);
+      return selection;
     },
     type: (text: string) => view.debugger.sendCommand('Input.insertText', { text }),
-    async press(key: string, code: string, windowsVirtualKeyCode: number, text?: string) {
-      for (const type of ['keyDown', 'keyUp']) {
-        await view.debugger.sendCommand('Input.dispatchKeyEvent', { type, key, code, windowsVirtualKeyCode, text });
-      }
-    },
+    undo: () => press('z', 'KeyZ', 90, undefined, CONTROL),
   };
 }
 
@@ -198,6 +207,26 @@ test('a chosen style also beats an important rule of the page, and is marked as 
   expect(saved()).toBe(page(' style="color: rgb(255, 0, 0) !important;"'));
 });
 
+test('undo also takes back chosen styles, and typing between them in its turn', async () => {
+  const page = (text: string, style = '') => documentOf(`<p${style}>${text}</p><hr>`);
+  const { ask, pick, click, type, undo, saved, startPick } = await editing(page('Old'));
+  const { selector } = await pick('p');
+  const choose = (property: string, value: string) => ask('ApplyStyle', { selector, property, value });
+  await choose('backgroundColor', '#ff0000');
+  await type('New');
+  await choose('fontSize', '20px');
+  await choose('fontSize', '30px');
+  await click('hr');
+  const red = ' style="background-color: rgb(255, 0, 0);"';
+  for (const expected of [page('New', red), page('Old', red), page('Old')]) {
+    const { answer } = await startPick();
+    await undo();
+    await ask('AutoSaveHtml');
+    expect(saved()).toBe(expected);
+    expect((await answer).data).toMatchObject({ selector, style: { fontSize: '16px' } });
+  }
+});
+
 test('typed and pasted lines stay in their paragraph, which can be picked again', async () => {
   const { ask, pick, type, press, saved } = await editing(documentOf('<p>text</p><h1>Title</h1>'));
   await pick('p');
@@ -214,10 +243,53 @@ test('a click in the edited text places the caret, and neither follows its link 
   const link = '<a href="#away" onclick="document.title = 1"><span>Word</span></a>';
   const { view, pick, click } = await editing(documentOf(link));
   await pick('span');
-  // The text is selected once more at the frame after the pick.
+  // The text gets the focus once more at the frame after the pick.
   await view.runScript('new Promise(requestAnimationFrame)');
   await click('span');
   expect(await view.runScript('[location.hash, document.title, getSelection().type]')).toEqual(['', '', 'Caret']);
+});
+
+test('typing changes a text where it was clicked, and undo also reaches the texts that were edited before', async () => {
+  const original = documentOf('<p>Our plan</p><h1>Title</h1><button><b>Go</b> on</button><hr>');
+  const { ask, click, type, undo, saved, startPick } = await editing(original);
+  await startPick();
+  for (const selector of ['p', 'h1', 'button']) {
+    await click(selector, { right: selector === 'button' ? 8 : 300 });
+    await type('+');
+  }
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(documentOf('<p>Our plan+</p><h1>Title+</h1><button><b>+Go</b> on</button><hr>'));
+  await click('hr');
+  for (const _ of ['button', 'h1', 'p']) await undo();
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(original);
+  // The caret is where the text has changed. Outside edit mode, undo does nothing, and is possible again in the next.
+  await type('s');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(original.replace('plan', 'plans'));
+  await ask('CancelPicker', { exit: true });
+  await undo();
+  await startPick();
+  await undo();
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(original);
+});
+
+test('a text inside a button is saved also after the button itself was edited, and so is its undo', async () => {
+  const page = (bold: string, text: string) =>
+    documentOf(`<button style="width: 200px; text-align: left"><b>${bold}</b> ${text}</button><hr>`);
+  const { ask, click, type, undo, saved, startPick } = await editing(page('Go', 'on'));
+  await startPick();
+  for (const right of [8, 150, 8]) {
+    await click('button', { right });
+    await type('+');
+    await click('hr');
+  }
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('++Go', 'on+'));
+  for (const _ of '+++') await undo();
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('Go', 'on'));
 });
 
 test('the end of edit mode leaves no text that can be edited but is not saved', async () => {

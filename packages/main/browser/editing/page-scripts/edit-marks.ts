@@ -43,7 +43,17 @@ export interface EditedFile {
   stored: WeakMap<Element, Element>;
 }
 
+/** The "style" attributes before the user chose a value for one property, in the page and in the file. */
+export interface StyleStep {
+  element: Element;
+  property: string;
+  shown: string | null;
+  stored: string | null;
+}
+
 interface EditState {
+  /** The user's steps in their order. Successive typing is one step here, and one or more in the browser's own undo. */
+  __velmorBrowserEditSteps?: (StyleStep | 'typing')[];
   __velmorBrowserEditFile?: EditedFile;
   __velmorBrowserEditDirty?: boolean;
   __velmorBrowserEditUndo?: EditUndoRecord[];
@@ -112,4 +122,10 @@ export function cleanClone(element: Element): Element {
 export function setOrRemove(element: Element, name: string, value: string | null): void {
   if (value === null) element.removeAttribute(name);
   else element.setAttribute(name, value);
+}
+
+export function restoreStyle(element: Element, value: string | null): void {
+  // The browser writes changed styles to the attribute only when it is read, and would leave an empty one behind.
+  element.getAttribute('style');
+  setOrRemove(element, 'style', value);
 }

@@ -115,7 +115,8 @@ export function storedElement(element: Element): Element | null {
   const file = page.__velmorBrowserEditFile;
   if (!file) return null;
   const known = file.stored.get(element);
-  if (known) return known;
+  // An edit of a button around it has replaced the former counterpart.
+  if (known?.isConnected) return known;
   const found = findIn(file.content, element);
   if (found) file.stored.set(element, found);
   return found;

@@ -1,7 +1,16 @@
 /* The changes that the host makes to a picked element, and their undoing. Each answers true, or why it failed. */
 import type { EditableStyleProperty } from '@velmor/shared/page-editing';
-import { captureText, type EditUndoRecord, page, setOrRemove, undoRecordOf, unmarkInlineEdit } from './edit-marks.ts';
+import {
+  captureText,
+  type EditUndoRecord,
+  page,
+  restoreStyle,
+  setOrRemove,
+  undoRecordOf,
+  unmarkInlineEdit,
+} from './edit-marks.ts';
 import { storeContent, storedElement, storeReplacement, whyNotStored } from './edited-document.ts';
+import { noteStyle } from './style-undo.ts';
 
 type Outcome = true | string;
 
@@ -15,6 +24,8 @@ export function applyStyle(selector: string, property: EditableStyleProperty, va
   const record = undoRecordOf(element);
   if (!record.styleCaptured) record.originalStyle = element.getAttribute('style');
   record.styleCaptured = true;
+  const before = { shown: element.getAttribute('style'), stored: stored.getAttribute('style') };
+  noteStyle({ element, property, ...before });
   const name = property.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
   const priority = isOverridden(element, name, value) ? 'important' : '';
   // The stored element is of the same kind.
@@ -134,11 +145,7 @@ function restore(record: EditUndoRecord): void {
     unmarkInlineEdit(element);
   }
   for (const [name, value] of record.originalAttributes ?? []) setOrRemove(element, name, value);
-  if (record.styleCaptured) {
-    // The browser writes changed styles to the attribute only when it is read, and would leave an empty one behind.
-    element.getAttribute('style');
-    setOrRemove(element, 'style', record.originalStyle ?? null);
-  }
+  if (record.styleCaptured) restoreStyle(element, record.originalStyle ?? null);
 }
 
 function captureAttributes(element: Element, ...names: string[]): void {

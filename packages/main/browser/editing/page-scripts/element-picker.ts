@@ -12,6 +12,7 @@ import {
 } from './edit-marks.ts';
 import { NOT_CERTAIN, NOT_IN_FILE, storeContent, storedElement, whyNotStored } from './edited-document.ts';
 import { snapshotOf } from './element-snapshot.ts';
+import { noteTyping, undoStyle } from './style-undo.ts';
 
 const NEVER_PICKED = new Set(
   'script style template meta link title noscript input textarea select option a img video audio canvas svg'.split(' '),
@@ -60,11 +61,9 @@ class Picker {
     const options = { capture: true, signal: this.listening.signal };
     document.addEventListener('pointermove', ({ target }) => this.hover(textElementOf(target)), options);
     document.addEventListener('click', (event) => this.click(event), options);
-    document.addEventListener(
-      'keydown',
-      ({ key, isComposing }) => key === 'Escape' && !isComposing && this.cancel(),
-      options,
-    );
+    document.addEventListener('beforeinput', (event) => this.followUndo(event), options);
+    document.addEventListener('input', (event) => isHistoryEvent(event) || noteTyping(), options);
+    document.addEventListener('keydown', (event) => this.press(event), options);
     page.__velmorBrowserPickerCancel = () => this.cancel();
   }
 
@@ -99,11 +98,40 @@ class Picker {
     if (editing && isInlineEdited(editing) && event.target instanceof Node && editing.contains(event.target)) return;
     endInlineEditing();
     const text = textElementOf(event.target);
-    this.editing = text && storedElement(text) && text;
-    if (this.editing) beginInlineEdit(this.editing);
-    const refusal = text && !this.editing && whyNotStored(text);
-    const none = { kind: 'none', notInFile: refusal === NOT_IN_FILE, notCertain: refusal === NOT_CERTAIN };
-    this.answer(this.editing ? snapshotOf(this.editing) : none);
+    if (text && storedElement(text)) {
+      this.edit(text);
+      placeCaret(text, event);
+      return;
+    }
+    this.editing = null;
+    const refusal = text && whyNotStored(text);
+    this.answer({ kind: 'none', notInFile: refusal === NOT_IN_FILE, notCertain: refusal === NOT_CERTAIN });
+  }
+
+  private press(event: KeyboardEvent): void {
+    if (event.isComposing) return;
+    if (event.key === 'Escape') this.cancel();
+    const isUndo = /^z$/i.test(event.key) && (event.ctrlKey || event.metaKey) && !event.shiftKey;
+    const element = isUndo && undoStyle();
+    if (!element) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    // The edit panel shows the former values.
+    this.answer(snapshotOf(element));
+  }
+
+  private edit(element: HTMLElement): void {
+    this.editing = element;
+    beginInlineEdit(element);
+    this.answer(snapshotOf(element));
+  }
+
+  /** The text may be one that was edited before, and has to be editable again for its change to be undone. */
+  private followUndo(event: InputEvent): void {
+    const { target } = event;
+    if (!isHistoryEvent(event) || !isKnownText(target) || isInlineEdited(target)) return;
+    endInlineEditing();
+    if (storedElement(target)) this.edit(target);
   }
 
   private answer(selection: unknown): void {
@@ -128,26 +156,51 @@ function textElementOf(target: EventTarget | null): HTMLElement | null {
   return null;
 }
 
-function beginInlineEdit(element: HTMLElement & { __velmorBrowserEditInputBound?: true }): void {
+interface KnownText extends HTMLElement {
+  __velmorBrowserEditInputBound?: true;
+}
+
+function isKnownText(target: EventTarget | null): target is KnownText {
+  return target instanceof HTMLElement && '__velmorBrowserEditInputBound' in target;
+}
+
+/** Of undo and redo. Its target is the text that will change, wherever the caret is. */
+function isHistoryEvent(event: Event): boolean {
+  return event instanceof InputEvent && event.inputType.startsWith('history');
+}
+
+function beginInlineEdit(element: KnownText): void {
   captureText(element);
   markInlineEdit(element);
-  if (!element.__velmorBrowserEditInputBound) keepTypingFromPage(element);
+  if (!isKnownText(element)) keepTypingFromPage(element);
   element.__velmorBrowserEditInputBound = true;
+}
 
-  const select = () => {
-    element.focus({ preventScroll: true });
-    getSelection()?.selectAllChildren(element);
-  };
-  select();
-  const { innerHTML } = element;
-  // Again when the click is over. Text that was typed before this frame must not be selected and typed over.
-  requestAnimationFrame(() => isInlineEdited(element) && element.innerHTML === innerHTML && select());
+/** What the user has selected in the text stays selected. */
+function placeCaret(element: HTMLElement, { clientX, clientY }: MouseEvent): void {
+  const selection = getSelection();
+  const isSelected =
+    selection?.type === 'Range' && element.contains(selection.anchorNode) && element.contains(selection.focusNode);
+  const focus = () => element.focus({ preventScroll: true });
+  focus();
+  if (!isSelected) {
+    // A press on a button, or on a text that can't be selected, has placed no caret.
+    const place = document.caretRangeFromPoint(clientX, clientY);
+    if (place && element.contains(place.startContainer)) selection?.collapse(place.startContainer, place.startOffset);
+    else selection?.collapse(element, element.childNodes.length);
+  }
+  // Again when the click is over.
+  requestAnimationFrame(() => isInlineEdited(element) && focus());
 }
 
 /** The browser edits the text as usual, but the page's own shortcuts do not get the event. */
 function keepTypingFromPage(element: HTMLElement): void {
   const intercept = (event: Event) => {
-    if (!isInlineEdited(element)) return;
+    if (!isInlineEdited(element)) {
+      // Edit mode is off. The browser would drop the undo step without effect, and so keeps it for the next time.
+      if (isHistoryEvent(event) && event.target === element && !element.isContentEditable) event.preventDefault();
+      return;
+    }
     if (KEY_EVENTS.includes(event.type)) event.stopImmediatePropagation();
     else event.stopPropagation();
     if (event instanceof InputEvent && event.type === 'beforeinput') {
