@@ -95,6 +95,16 @@ test('citation badges are numbers from 1 to 99 that are no link', () => {
 });
 
 test.each([
+  ['14. Januar\n4. Februar', ['14. Januar', '4. Februar']],
+  ['2) b\n\n5) e\n\n7) - g', ['2) b', '5) e', '7) g', 'g']],
+  ['1. a\n\n   3. c\n2. b', ['a 3. c', '3. c', 'b']],
+  ['1. a\n1. b', ['a', 'b']],
+  ['01. a\n02. b', ['a', 'b']],
+])('the items of %j have a number in their text unless they count from 1', (source, items) => {
+  expect(texts(render(source), 'li').map((text) => text.trim().replaceAll(/\s+/g, ' '))).toEqual(items);
+});
+
+test.each([
   ['**注意：**请先备份', ['注意：']],
   ['增长了**100%**的收入，运行**`npm i`**来安装', ['100%', 'npm i']],
   ['这是**“引用”**吗？~~旧价：~~新价', ['“引用”', '旧价：']],

@@ -5,6 +5,7 @@ import { admonitions } from './admonition-rule.ts';
 import { citations } from './citation-rule.ts';
 import { renderFence } from './code-fence.ts';
 import { renderInlineCode } from './inline-code-rule.ts';
+import { listNumbers } from './list-numbers.ts';
 import { math } from './math-rules.ts';
 import { pictures } from './picture-rule.ts';
 import { pipeTables } from './pipe-table-rule.ts';
@@ -55,6 +56,7 @@ function createParser(): Parser {
     .use(pictures)
     .use(admonitions)
     .use(englishPunctuation)
+    .use(listNumbers)
     .use(unfinishedText);
   parser.renderer.rules.code_inline = renderInlineCode;
   parser.renderer.rules.fence = renderFence;
