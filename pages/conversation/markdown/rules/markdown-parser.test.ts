@@ -76,6 +76,11 @@ describe('formulas', () => {
     ['`\\(a\\)`\n\n    \\[b\\]\n\n~~~\n$\\sqrt x$\n~~~', [], 0],
     ['[see $x$](https://a.com)', ['x'], 0],
     [
+      '\\(n \\log n\\), \\(O(n log n)\\), \\(speed\\), \\(Preis = 5\\) \\[\\text{one two}\\]',
+      ['n \\log n', 'O(n log n)', 'speed', 'Preis = 5', '\\text{one two}'],
+      1,
+    ],
+    [
       '$\\frac a b + \\sqrt xy + \\boxed (1)$ $\\boxed 42 \\to$',
       ['\\frac{a}{b} + \\sqrt{xy} + \\boxed{1}', '\\boxed{42}\\to'],
       0,
@@ -85,6 +90,19 @@ describe('formulas', () => {
     expect(texts(root, 'annotation')).toEqual(formulas);
     expect(root.querySelectorAll('.math-block')).toHaveLength(blocks);
   });
+});
+
+test.each([
+  ['He saw it \\(Exodus 2:23-4\\).', 'He saw it (Exodus 2:23-4).'],
+  ['Zahlbar \\(2027\\) bis Monatsende\\.', 'Zahlbar (2027) bis Monatsende.'],
+  ['Stand \\(2027\\)\\.', 'Stand (2027).'],
+  ['付款\\(见附件 2\\)', '付款(见附件 2)'],
+  ['Herr \\[Name\\], \\[ \\] ja', 'Herr [Name], [ ] ja'],
+  ['\\[Name des\nKunden\\]', '[Name des\nKunden]'],
+])('the escaped brackets of %j are no formula', (source, text) => {
+  const root = render(source);
+  expect(root.querySelector('.katex')).toBeNull();
+  expect(root.textContent.trim()).toBe(text);
 });
 
 test('citation badges are numbers from 1 to 99 that are no link', () => {
