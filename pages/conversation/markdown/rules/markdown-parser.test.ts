@@ -129,6 +129,7 @@ test.each([
   ['**版本：**Python**（推荐）**，**甲**：**b**', ['版本：', '（推荐）', '甲', 'b']],
   ['甲*（见注）和乙*（见注）', []],
   ['snake__（a）__中', []],
+  ['280*3,5*1,19 ist 2**3 und 4**5, aber **100**200 und 7*mal*8', ['100', 'mal']],
 ])('the marked words of %j, which has no spaces around them', (source, words) => {
   expect(texts(render(source), 'strong, em, s')).toEqual(words);
 });
@@ -231,6 +232,7 @@ test.each([
   ['[a](/_b) and https://a.c/_b c', '<p><a href="/_b">a</a> and <a href="https://a.c/_b">https://a.c/_b</a> c</p>'],
   ['* snake_case 2 * 3', '<ul><li>snake_case 2 * 3</li></ul>'],
   ['a *\n\nb', '<p>a *</p><p>b</p>'],
+  ['a 2*3', '<p>a 2*3</p>'],
   ['text\n```', '<p>text</p>'],
   ['a ~~old', '<p>a <s>old</s></p>'],
   ['要点如下：\n-', '<p>要点如下：</p>'],
