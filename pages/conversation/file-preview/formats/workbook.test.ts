@@ -33,6 +33,8 @@ test.each([
   ['a weekday', '200', '星期三', '[$-804]aaaa;@'],
   ['a date with its weekday', '200', '4/28(三)', 'm/d&quot;(&quot;aaa&quot;)&quot;'],
   ['the Chinese name of the general format', '200', '9615', '[DBNum2][$-804]G/通用格式'],
+  ['a date with points', '200', '28.04.1926', 'dd.mm.yyyy;@'],
+  ['a time with points and a fraction', '200', '1926.4.28 0.00.00.0', 'yyyy.m.d h.mm.ss.0'],
   ['a quoted text', '200', '4月', 'm&quot;月&quot;'],
 ])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code = '') => {
   const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);

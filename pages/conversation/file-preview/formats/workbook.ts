@@ -38,7 +38,7 @@ const INSERTED_POINT = /^[#0]+(?:[!\\]\.|"\.")(0+)(,*)(?:"([^"]*)")?$/;
  * name that a Chinese Excel has for "General".
  */
 const MISREAD_FORMAT = /\[\$-|a{3}|通用格式/i;
-const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?/gi;
+const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?|\.(?!0)/gi;
 
 const COLOUR = /\[(?:black|blue|cyan|green|magenta|red|white|yellow|color ?\d+)\]/gi;
 const PADDING = /_.|\\? /g;
@@ -180,8 +180,11 @@ function withInsertedPoint({ t, v, z }: CellObject): string | undefined {
 
 function withReadableFormat({ t, v, z }: CellObject, settings: BookSettings): string | undefined {
   const code = String(z);
-  if (t !== 'n' || !MISREAD_FORMAT.test(code)) return undefined;
+  // It fails at a point in a date that begins no fraction of a second, as in "dd.mm.yyyy".
+  const hasDatePoint = code.includes('.') && SSF.is_date(code);
+  if (t !== 'n' || !(hasDatePoint || MISREAD_FORMAT.test(code))) return undefined;
   const readable = code.replace(FORMAT_PARTS, (part) => {
+    if (part === '.') return hasDatePoint ? '\\.' : part;
     if (part.startsWith('[$-')) return '';
     if (part.startsWith('G/')) return 'General';
     if (!/^a/i.test(part)) return part;
