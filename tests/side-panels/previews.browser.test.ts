@@ -96,7 +96,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
-  expect(await frame.getByText('移动的条款').count()).toBe(1);
+  expect(await frame.locator('del, ins').allTextContents()).toEqual(['移动的条款', '移动的条款']);
   await frame.getByText('☑同意').waitFor();
   await frame.getByText('表7：010\u20118888和(hé)☒是').waitFor();
   expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→');

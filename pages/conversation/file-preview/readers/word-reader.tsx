@@ -10,7 +10,9 @@ const PX_PER_POINT = 96 / 72;
 const A4_WIDTH_POINTS = 595.3;
 const STYLES = `${PAGED_STYLES}
   section.docx { margin: 0 auto 16px; background: ${colorOf('paper', false)}; }
-  section.docx > article:not(:last-of-type) { margin-bottom: 0; }`;
+  section.docx > article:not(:last-of-type) { margin-bottom: 0; }
+  ins { color: ${colorOf('ok', false)}; }
+  del { color: ${colorOf('bad', false)}; }`;
 
 /** Word writes its bullets in private code points of symbol fonts, which most machines lack. */
 const BULLETS: Record<string, string> = { '\uF0B7': '•', '\uF0A7': '▪', '\uF06C': '●', '\uF06E': '■', '\uF0D8': '➢' };
@@ -33,6 +35,7 @@ export async function read(source: PreviewSource) {
     useBase64URL: true,
     renderAltChunks: false,
     ignoreLastRenderedPageBreak: false,
+    renderChanges: true,
   };
   await renderAsync(await prepareDocument(await source.bytes()), content, content, options);
 
