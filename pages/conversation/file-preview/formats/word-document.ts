@@ -1,5 +1,6 @@
 import { decodeText } from '@velmor/shared/text-encoding';
 import { packageOf, partsOf } from './office-package.ts';
+import { markNumbers } from './word-numbering.ts';
 
 const EMU_PER_POINT = 12_700;
 
@@ -32,6 +33,11 @@ export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Ui
   if (body) {
     writeLeftOutTexts(body);
     rewriteFormulas(body);
+    const numbering = read('word/numbering.xml');
+    if (numbering) {
+      markNumbers(body, numbering, read('word/styles.xml'));
+      write('word/numbering.xml', numbering);
+    }
     completeSections(body);
     write('word/document.xml', body);
   }

@@ -2,6 +2,7 @@ import { renderAsync } from 'docx-preview';
 import { colorOf } from '../../../shell/base/theme-tokens.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import { prepareDocument } from '../formats/word-document.ts';
+import { writeNumbers } from '../formats/word-numbering.ts';
 import { DocumentFrame, PAGED_STYLES } from '../parts/document-frame.tsx';
 import { ZoomArea } from '../parts/zoom-area.tsx';
 import type { PreviewSource } from '../preview-source.ts';
@@ -11,6 +12,7 @@ const A4_WIDTH_POINTS = 595.3;
 const STYLES = `${PAGED_STYLES}
   section.docx { margin: 0 auto 16px; background: ${colorOf('paper', false)}; }
   section.docx > article:not(:last-of-type) { margin-bottom: 0; }
+  section.docx p.continued-paragraph::before { content: none; }
   ins { color: ${colorOf('ok', false)}; }
   del { color: ${colorOf('bad', false)}; }`;
 
@@ -48,6 +50,7 @@ export async function read(source: PreviewSource) {
   }
   for (const text of content.querySelectorAll<HTMLElement>('[style*="font-family"]')) replaceSymbols(text);
   for (const box of content.querySelectorAll('foreignObject')) liftTextBox(box);
+  writeNumbers(content);
   for (const page of pages) {
     page.style.width ||= `${A4_WIDTH_POINTS}pt`;
     // Some programs leave the margins to Word.
