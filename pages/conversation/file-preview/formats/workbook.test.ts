@@ -76,6 +76,27 @@ test.each([
   expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
 });
 
+test('a cell whose font is struck out is marked, whatever its fill', async () => {
+  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
+  const edit = (path: string, from: RegExp, to: string) => {
+    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, to));
+  };
+  edit(
+    'xl/styles.xml',
+    /<fonts.*<\/fonts>/,
+    '<fonts><font/><font><strike val="0"/></font><font><b/><strike/></font></fonts>',
+  );
+  edit(
+    'xl/styles.xml',
+    /<cellXfs.*<\/cellXfs>/,
+    `<cellXfs>${[0, 1, 2].map((id) => `<xf fontId="${id}" fillId="1"/>`).join('')}</cellXfs>`,
+  );
+  const cells = [0, 1, 2].map((id) => `<c r="${'ABC'[id]}1" s="${id}"><v>1</v></c>`).join('');
+  edit('xl/worksheets/sheet1.xml', /<c .*<\/c>/, cells);
+  const [sheet] = await readSheets(new Uint8Array(packageOf(parts)), 'xlsx');
+  expect(sheet?.rows[0]?.map((cell) => cell?.struckOut)).toEqual([false, false, true]);
+});
+
 test('an old workbook shows no currency that its format does not name', async () => {
   expect(await shownIn(oldBookInEnglish as Uint8Array<ArrayBuffer>, 'xls')).toBe('9,615.0');
 });
