@@ -57,6 +57,28 @@ const CAPTION = `<w:p>${textRun('表')}<w:fldSimple w:instr=" SEQ 表 \\* ARABIC
   <w:r><w:t>：010</w:t><w:noBreakHyphen/><w:t>8888</w:t></w:r><w:r><w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr>
   <w:rt>${textRun('hé')}</w:rt><w:rubyBase>${textRun('和')}</w:rubyBase></w:ruby></w:r>${TICK_BOX}${textRun('是')}</w:p>`;
 
+const CHANGE = 'w:id="5" w:author="a"';
+const numbered = (list: number, level: number, text: string) => `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/>
+  <w:numId w:val="${list}"/></w:numPr></w:pPr>${textRun(text)}</w:p>`;
+const cell = (text: string) => `<w:tc><w:p>${textRun(text)}</w:p></w:tc>`;
+const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+/** Each clause has a list of its own, as Word writes them. The last one begins again. */
+const CONTRACT = `${numbered(91, 0, '甲')}${numbered(91, 1, '一')}${numbered(92, 0, '乙')}${numbered(91, 1, '二')}
+  <w:p><w:pPr><w:pStyle w:val="Clause"/></w:pPr><w:r><w:br w:type="page"/></w:r>${textRun('丙')}</w:p>${numbered(93, 0, '丁')}
+  <w:tbl><w:tr>${cell('a')}${control(cell('b'))}${cell('c')}</w:tr>${control(`<w:tr>${cell('d')}</w:tr>`)}</w:tbl>
+  <w:p><w:hyperlink w:anchor="x">${textRun('价格')}<w:del ${CHANGE}><w:r><w:delText>100</w:delText></w:r></w:del>
+  <w:ins ${CHANGE}>${textRun('200')}</w:ins></w:hyperlink></w:p>`;
+const level = (index: number, format: string, text: string) => `<w:lvl w:ilvl="${index}"><w:start w:val="1"/>
+  <w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+const CLAUSES = `<w:abstractNum w:abstractNumId="90">${level(0, 'upperLetter', '%1:')}${level(1, 'decimal', '%1.%2:')}
+  </w:abstractNum>${[91, 92, 93]
+    .map(
+      (id) => `<w:num w:numId="${id}"><w:abstractNumId w:val="90"/>
+  ${id === 93 ? '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride>' : ''}</w:num>`,
+    )
+    .join('')}`;
+const CLAUSE_STYLE = `<w:style w:type="paragraph" w:styleId="Clause"><w:pPr><w:numPr><w:numId w:val="92"/></w:numPr></w:pPr></w:style>`;
+
 const mathText = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
 const WORD_FORMULA = `<w:p><m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:sSubSup>
   <m:e>${mathText('x')}</m:e><m:sub>${mathText('i')}</m:sub><m:sup>${mathText('2')}</m:sup></m:sSubSup>
@@ -82,6 +104,27 @@ const IS_LAID_OUT_TO_ITS_END = `{
 }`;
 const SELECTED_LINE = `getSelection().selectAllChildren(${LINE}), getSelection().toString()`;
 
+it('shows the clause numbers, the content controls and the tracked changes of a contract as Word does', async () => {
+  const { page, frame, show } = await previewWindow();
+  const contract = edited(fixture('report.docx'), {
+    'word/document.xml': (xml) => xml.replace('<w:body>', `$&${CONTRACT}`),
+    'word/numbering.xml': (xml) => xml.replace('</w:numbering>', `${CLAUSES}$&`),
+    'word/styles.xml': (xml) => xml.replace('</w:styles>', `${CLAUSE_STYLE}$&`),
+  });
+  await show('合同.docx', contract);
+  await frame.getByText('丁').waitFor();
+  // The numbers are no part of the page's text.
+  const session = await page.context().newCDPSession(page);
+  const { frameTree } = await session.send('Page.getFrameTree');
+  const frameId = frameTree.childFrames?.[0]?.frame.id ?? '';
+  const { nodes } = await session.send('Accessibility.getFullAXTree', { frameId });
+  const texts = nodes.filter(({ role }) => role?.value === 'StaticText').map(({ name }) => name?.value);
+  expect(texts.join('').replace(/\s/g, '')).toContain('A:甲A.1:一B:乙B.1:二C:丙A:丁');
+  const rows = await frame.locator('table').first().locator('tr').all();
+  expect(await Promise.all(rows.map((row) => row.locator('td').allTextContents()))).toEqual([['a', 'b', 'c'], ['d']]);
+  expect(await frame.locator('del a, ins a').allTextContents()).toEqual(['100', '200']);
+});
+
 it('shows every family of files, and loads a reader only with its first file', async () => {
   const { page, frame, folder, show } = await previewWindow();
   const loadedReaders = () =>
@@ -96,7 +139,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
-  expect(await frame.getByText('移动的条款').count()).toBe(1);
+  expect(await frame.locator('del, ins').allTextContents()).toEqual(['移动的条款', '移动的条款']);
   await frame.getByText('☑同意').waitFor();
   await frame.getByText('表7：010\u20118888和(hé)☒是').waitFor();
   expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→');

@@ -1,4 +1,6 @@
-import { uncompressedPackage } from './office-package.ts';
+import { decodeText } from '@velmor/shared/text-encoding';
+import { packageOf, partsOf } from './office-package.ts';
+import { markNumbers } from './word-numbering.ts';
 
 const EMU_PER_POINT = 12_700;
 
@@ -14,27 +16,63 @@ const ACCENTS: Record<string, string> = {
   '\u20D7': '→',
 };
 
+/** Parts with texts of their own, besides the document. */
+const FURTHER_TEXT = /^word\/(?:header|footer|footnotes|endnotes)\d*\.xml$/;
+
 /** Rewrites a Word file so that the library draws all of it. */
-export function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
-  return uncompressedPackage(file, {
-    'word/document.xml'(xml) {
-      const body = new DOMParser().parseFromString(withObjects(withMovedTexts(xml)), 'application/xml');
-      writeLeftOutTexts(body);
-      rewriteFormulas(body);
-      completeSections(body);
-      return new XMLSerializer().serializeToString(body);
-    },
-    'word/footnotes.xml'(xml) {
-      const notes = new DOMParser().parseFromString(xml, 'application/xml');
-      writeLeftOutTexts(notes);
-      return new XMLSerializer().serializeToString(notes);
-    },
-  });
+export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+  const parts = await partsOf(file);
+  const read = (name: string, change = (xml: string) => xml) => {
+    const part = parts[name];
+    return part && new DOMParser().parseFromString(change(decodeText(part)), 'application/xml');
+  };
+  const write = (name: string, content: Document) => {
+    parts[name] = new TextEncoder().encode(new XMLSerializer().serializeToString(content));
+  };
+  const body = read('word/document.xml', (xml) => withObjects(withMovedTexts(xml)));
+  if (body) {
+    writeLeftOutTexts(body);
+    rewriteFormulas(body);
+    const numbering = read('word/numbering.xml');
+    if (numbering) {
+      markNumbers(body, numbering, read('word/styles.xml'));
+      write('word/numbering.xml', numbering);
+    }
+    completeSections(body);
+    write('word/document.xml', body);
+  }
+  for (const name of Object.keys(parts).filter((each) => FURTHER_TEXT.test(each))) {
+    const text = read(name, withMovedTexts);
+    if (!text) continue;
+    writeLeftOutTexts(text);
+    write(name, text);
+  }
+  return packageOf(parts);
 }
 
-/** A text that was moved while changes were tracked. The library shows it neither at its old place nor at the new one. */
+/** The library knows only texts that were inserted or deleted while changes were tracked, not moved ones. */
 function withMovedTexts(xml: string): string {
-  return xml.replace(/(<\/?w:)moveTo(?=[\s>/])/g, '$1ins');
+  return xml.replace(/(<\/?w:)move(To|From)(?=[\s>/])/g, (_, start, end) => start + (end === 'To' ? 'ins' : 'del'));
+}
+
+/**
+ * Takes away the elements around texts, table rows and cells inside which the library shows nothing, such as those of
+ * content controls, and writes links inside tracked changes, because it shows no changes inside links.
+ */
+function unwrapTexts(body: Document): void {
+  for (const wrapper of body.querySelectorAll('sdt, customXml, smartTag, dir, bdo')) {
+    const content = [...wrapper.children].find(({ localName }) => localName === 'sdtContent') ?? wrapper;
+    wrapper.replaceWith(...[...content.children].filter(({ localName }) => !localName.endsWith('Pr')));
+  }
+  const linked = (link: Element, part: Element): Element => {
+    const isChange = part.localName === 'ins' || part.localName === 'del';
+    const outer = isChange ? part : (link.cloneNode() as Element);
+    outer.replaceChildren(...(isChange ? [...part.children].map((each) => linked(link, each)) : [part]));
+    return outer;
+  };
+  for (const link of body.querySelectorAll('hyperlink:has(> ins, > del)')) {
+    link.replaceWith(...[...link.children].map((part) => linked(link, part)));
+  }
 }
 
 /**
@@ -48,6 +86,7 @@ function writeLeftOutTexts(body: Document): void {
     return written;
   };
   for (const field of body.querySelectorAll('fldSimple')) field.replaceWith(...field.children);
+  unwrapTexts(body);
   for (const hyphen of body.querySelectorAll('noBreakHyphen')) hyphen.replaceWith(textLike(hyphen, '\u2011'));
   for (const ruby of body.querySelectorAll('ruby')) {
     const [characters, pronunciation] = ['rubyBase', 'rt'].map((name) => ruby.querySelector(name)?.textContent.trim());
@@ -55,11 +94,18 @@ function writeLeftOutTexts(body: Document): void {
   }
   for (const box of body.querySelectorAll('ffData > checkBox')) {
     const state = box.querySelector('checked') ?? box.querySelector('default');
-    const isTicked = state && !/^(0|false|off)$/.test(state.getAttribute('w:val') ?? '');
     const run = body.createElementNS(box.namespaceURI, 'w:r');
-    run.append(textLike(box, isTicked ? '☒' : '☐'));
+    run.append(textLike(box, state && isOn(state) ? '☒' : '☐'));
     box.closest('r')?.after(run);
   }
+  for (const doubleLine of body.querySelectorAll('dstrike')) {
+    if (!isOn(doubleLine)) continue;
+    doubleLine.parentElement?.append(body.createElementNS(doubleLine.namespaceURI, 'w:strike'));
+  }
+}
+
+function isOn(setting: Element): boolean {
+  return !/^(0|false|off)$/.test(setting.getAttribute('w:val') ?? '');
 }
 
 /**

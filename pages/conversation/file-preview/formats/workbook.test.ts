@@ -33,6 +33,8 @@ test.each([
   ['a weekday', '200', '星期三', '[$-804]aaaa;@'],
   ['a date with its weekday', '200', '4/28(三)', 'm/d&quot;(&quot;aaa&quot;)&quot;'],
   ['the Chinese name of the general format', '200', '9615', '[DBNum2][$-804]G/通用格式'],
+  ['a date with points', '200', '28.04.1926', 'dd.mm.yyyy;@'],
+  ['a time with points and a fraction', '200', '1926.4.28 0.00.00.0', 'yyyy.m.d h.mm.ss.0'],
   ['a quoted text', '200', '4月', 'm&quot;月&quot;'],
 ])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code = '') => {
   const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
@@ -72,6 +74,27 @@ test.each([
   edit('xl/workbook.xml', /<\/sheets>/, `$&${calculation}`);
   edit('xl/worksheets/sheet1.xml', /<c .*<\/c>/, '<c r="A1"><f>SUM(B1:B9)</f><v>0</v></c>');
   expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
+});
+
+test('a cell whose font is struck out is marked, whatever its fill', async () => {
+  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
+  const edit = (path: string, from: RegExp, to: string) => {
+    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, to));
+  };
+  edit(
+    'xl/styles.xml',
+    /<fonts.*<\/fonts>/,
+    '<fonts><font/><font><strike val="0"/></font><font><b/><strike/></font></fonts>',
+  );
+  edit(
+    'xl/styles.xml',
+    /<cellXfs.*<\/cellXfs>/,
+    `<cellXfs>${[0, 1, 2].map((id) => `<xf fontId="${id}" fillId="1"/>`).join('')}</cellXfs>`,
+  );
+  const cells = [0, 1, 2].map((id) => `<c r="${'ABC'[id]}1" s="${id}"><v>1</v></c>`).join('');
+  edit('xl/worksheets/sheet1.xml', /<c .*<\/c>/, cells);
+  const [sheet] = await readSheets(new Uint8Array(packageOf(parts)), 'xlsx');
+  expect(sheet?.rows[0]?.map((cell) => cell?.struckOut)).toEqual([false, false, true]);
 });
 
 test('an old workbook shows no currency that its format does not name', async () => {

@@ -17,6 +17,8 @@ const OPTIONS = {
   // Without the styles, the library does not tell which rows and columns are hidden.
   cellStyles: true,
 };
+/** The library tells only the fill of a cell. It isn't shown, so it can carry this mark. */
+const STRUCK_OUT = 'struck-out';
 /** The format of the system's short date. The library's own shows 1926 and 2026 alike. */
 const SHORT_DATE = 'yyyy/m/d';
 /** Formats that a workbook names by number alone. Those from 27 on are the ones of a Chinese Excel. */
@@ -38,7 +40,7 @@ const INSERTED_POINT = /^[#0]+(?:[!\\]\.|"\.")(0+)(,*)(?:"([^"]*)")?$/;
  * name that a Chinese Excel has for "General".
  */
 const MISREAD_FORMAT = /\[\$-|a{3}|通用格式/i;
-const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?/gi;
+const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?|\.(?!0)/gi;
 
 const COLOUR = /\[(?:black|blue|cyan|green|magenta|red|white|yellow|color ?\d+)\]/gi;
 const PADDING = /_.|\\? /g;
@@ -54,6 +56,7 @@ interface SheetCell {
   /** The value as the cell's format shows it. */
   text: string;
   numeric?: boolean;
+  struckOut?: boolean;
   rowSpan?: number;
   colSpan?: number;
 }
@@ -86,7 +89,10 @@ async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string, com
   const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3;
   const isCompoundFile = bytes[0] === 0xd0 && bytes[1] === 0xcf;
   if (isZip)
-    return read(await uncompressedPackage(bytes, { 'xl/styles.xml': withFormats }), { ...OPTIONS, dateNF: SHORT_DATE });
+    return read(await uncompressedPackage(bytes, { 'xl/styles.xml': (xml) => withFormats(withStruckFills(xml)) }), {
+      ...OPTIONS,
+      dateNF: SHORT_DATE,
+    });
   // A protected workbook of the newer formats is wrapped in a compound file.
   if (isCompoundFile && /^xls.$/.test(extension)) throw new PreviewFailure('protected');
   if (isCompoundFile) return read(bytes, { ...OPTIONS, dateNF: SHORT_DATE });
@@ -99,6 +105,26 @@ async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string, com
     type: 'string',
     raw: true,
   });
+}
+
+/** Gives every cell with a struck-out font a fill that says so, and no fill to the others. */
+function withStruckFills(styles: string): string {
+  const fonts = /<fonts[\s>].*?<\/fonts>/s.exec(styles)?.[0] ?? '';
+  const isStruck = Array.from(fonts.matchAll(/<font(?:\s[^>]*)?(?:\/>|>.*?<\/font>)/gs), ([font]) =>
+    /<strike(?! val="(?:0|false)")/.test(font),
+  );
+  if (!isStruck.includes(true)) return styles;
+  return styles
+    .replace(
+      /<fills[\s>].*?<\/fills>/s,
+      `<fills><fill/><fill><patternFill patternType="${STRUCK_OUT}"/></fill></fills>`,
+    )
+    .replace(/<cellXfs[\s>].*?<\/cellXfs>/s, (formats) =>
+      formats.replace(/<xf\s[^>]*/g, (format) => {
+        const font = Number(/\sfontId="(\d+)"/.exec(format)?.[1] ?? 0);
+        return format.replace(/\sfillId="\d+"/, '').replace('<xf', `<xf fillId="${isStruck[font] ? 1 : 0}"`);
+      }),
+    );
 }
 
 function withFormats(styles: string): string {
@@ -157,7 +183,8 @@ function cellOf(cell: CellObject | undefined, settings: BookSettings): SheetCell
   if (cell.t === 'z' || cell.v === undefined || !isCalculated) return { text: cell.f ? `=${cell.f}` : '' };
   const shown = withInsertedPoint(cell) ?? withReadableFormat(cell, settings) ?? cell.w ?? String(cell.v);
   const text = isNegativeByColour(cell) ? `-${shown.trimStart()}` : shown;
-  return { text, numeric: cell.t === 'n' || NUMBER.test(text) };
+  const struckOut = fieldsOf(cell.s).patternType === STRUCK_OUT;
+  return { text, numeric: cell.t === 'n' || NUMBER.test(text), struckOut };
 }
 
 /** Whether only the colour, which is not shown here, tells the number from a positive one: "0.00;[Red]0.00". */
@@ -180,8 +207,11 @@ function withInsertedPoint({ t, v, z }: CellObject): string | undefined {
 
 function withReadableFormat({ t, v, z }: CellObject, settings: BookSettings): string | undefined {
   const code = String(z);
-  if (t !== 'n' || !MISREAD_FORMAT.test(code)) return undefined;
+  // It fails at a point in a date that begins no fraction of a second, as in "dd.mm.yyyy".
+  const hasDatePoint = code.includes('.') && SSF.is_date(code);
+  if (t !== 'n' || !(hasDatePoint || MISREAD_FORMAT.test(code))) return undefined;
   const readable = code.replace(FORMAT_PARTS, (part) => {
+    if (part === '.') return hasDatePoint ? '\\.' : part;
     if (part.startsWith('[$-')) return '';
     if (part.startsWith('G/')) return 'General';
     if (!/^a/i.test(part)) return part;

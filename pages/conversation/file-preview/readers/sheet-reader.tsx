@@ -120,7 +120,12 @@ const SheetRow = memo(function SheetRow(props: SheetRowProps) {
               key={props.columns[index]}
               rowSpan={cell.rowSpan}
               colSpan={cell.colSpan}
-              className={`${CELL} max-w-96 whitespace-pre-wrap wrap-break-word ${cell.numeric ? 'text-right' : ''}`}
+              className={cn(
+                CELL,
+                'max-w-96 whitespace-pre-wrap wrap-break-word',
+                cell.numeric && 'text-right',
+                cell.struckOut && 'line-through',
+              )}
             >
               {cell.text}
             </td>

@@ -2,6 +2,7 @@ import { renderAsync } from 'docx-preview';
 import { colorOf } from '../../../shell/base/theme-tokens.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import { prepareDocument } from '../formats/word-document.ts';
+import { writeNumbers } from '../formats/word-numbering.ts';
 import { DocumentFrame, PAGED_STYLES } from '../parts/document-frame.tsx';
 import { ZoomArea } from '../parts/zoom-area.tsx';
 import type { PreviewSource } from '../preview-source.ts';
@@ -10,7 +11,10 @@ const PX_PER_POINT = 96 / 72;
 const A4_WIDTH_POINTS = 595.3;
 const STYLES = `${PAGED_STYLES}
   section.docx { margin: 0 auto 16px; background: ${colorOf('paper', false)}; }
-  section.docx > article:not(:last-of-type) { margin-bottom: 0; }`;
+  section.docx > article:not(:last-of-type) { margin-bottom: 0; }
+  section.docx p.continued-paragraph::before { content: none; }
+  ins { color: ${colorOf('ok', false)}; }
+  del { color: ${colorOf('bad', false)}; }`;
 
 /** Word writes its bullets in private code points of symbol fonts, which most machines lack. */
 const BULLETS: Record<string, string> = { '\uF0B7': '•', '\uF0A7': '▪', '\uF06C': '●', '\uF06E': '■', '\uF0D8': '➢' };
@@ -33,6 +37,7 @@ export async function read(source: PreviewSource) {
     useBase64URL: true,
     renderAltChunks: false,
     ignoreLastRenderedPageBreak: false,
+    renderChanges: true,
   };
   await renderAsync(await prepareDocument(await source.bytes()), content, content, options);
 
@@ -45,6 +50,7 @@ export async function read(source: PreviewSource) {
   }
   for (const text of content.querySelectorAll<HTMLElement>('[style*="font-family"]')) replaceSymbols(text);
   for (const box of content.querySelectorAll('foreignObject')) liftTextBox(box);
+  writeNumbers(content);
   for (const page of pages) {
     page.style.width ||= `${A4_WIDTH_POINTS}pt`;
     // Some programs leave the margins to Word.

@@ -76,6 +76,11 @@ describe('formulas', () => {
     ['`\\(a\\)`\n\n    \\[b\\]\n\n~~~\n$\\sqrt x$\n~~~', [], 0],
     ['[see $x$](https://a.com)', ['x'], 0],
     [
+      '\\(n \\log n\\), \\(O(n log n)\\), \\(speed\\), \\(Preis = 5\\) \\[\\text{one two}\\]',
+      ['n \\log n', 'O(n log n)', 'speed', 'Preis = 5', '\\text{one two}'],
+      1,
+    ],
+    [
       '$\\frac a b + \\sqrt xy + \\boxed (1)$ $\\boxed 42 \\to$',
       ['\\frac{a}{b} + \\sqrt{xy} + \\boxed{1}', '\\boxed{42}\\to'],
       0,
@@ -87,11 +92,34 @@ describe('formulas', () => {
   });
 });
 
+test.each([
+  ['He saw it \\(Exodus 2:23-4\\).', 'He saw it (Exodus 2:23-4).'],
+  ['Zahlbar \\(2027\\) bis Monatsende\\.', 'Zahlbar (2027) bis Monatsende.'],
+  ['Stand \\(2027\\)\\.', 'Stand (2027).'],
+  ['付款\\(见附件 2\\)', '付款(见附件 2)'],
+  ['Herr \\[Name\\], \\[ \\] ja', 'Herr [Name], [ ] ja'],
+  ['\\[Name des\nKunden\\]', '[Name des\nKunden]'],
+])('the escaped brackets of %j are no formula', (source, text) => {
+  const root = render(source);
+  expect(root.querySelector('.katex')).toBeNull();
+  expect(root.textContent.trim()).toBe(text);
+});
+
 test('citation badges are numbers from 1 to 99 that are no link', () => {
   const root = render('[x] [12] [0] [07] [100] [3](https://a.com) [see [4]](https://b.com)');
   expect(texts(root, '.referer-badge')).toEqual(['12', '4']);
   expect(texts(root, 'a')).toEqual(['3', 'see 4']);
   expect(render('m[1][2]', { citesPages: false }).innerHTML).toBe('<p>m[1][2]</p>\n');
+});
+
+test.each([
+  ['14. Januar\n4. Februar', ['14. Januar', '4. Februar']],
+  ['2) b\n\n5) e\n\n7) - g', ['2) b', '5) e', '7) g', 'g']],
+  ['1. a\n\n   3. c\n2. b', ['a 3. c', '3. c', 'b']],
+  ['1. a\n1. b', ['a', 'b']],
+  ['01. a\n02. b', ['a', 'b']],
+])('the items of %j have a number in their text unless they count from 1', (source, items) => {
+  expect(texts(render(source), 'li').map((text) => text.trim().replaceAll(/\s+/g, ' '))).toEqual(items);
 });
 
 test.each([
@@ -101,6 +129,7 @@ test.each([
   ['**版本：**Python**（推荐）**，**甲**：**b**', ['版本：', '（推荐）', '甲', 'b']],
   ['甲*（见注）和乙*（见注）', []],
   ['snake__（a）__中', []],
+  ['280*3,5*1,19 ist 2**3 und 4**5, aber **100**200 und 7*mal*8', ['100', 'mal']],
 ])('the marked words of %j, which has no spaces around them', (source, words) => {
   expect(texts(render(source), 'strong, em, s')).toEqual(words);
 });
@@ -203,6 +232,7 @@ test.each([
   ['[a](/_b) and https://a.c/_b c', '<p><a href="/_b">a</a> and <a href="https://a.c/_b">https://a.c/_b</a> c</p>'],
   ['* snake_case 2 * 3', '<ul><li>snake_case 2 * 3</li></ul>'],
   ['a *\n\nb', '<p>a *</p><p>b</p>'],
+  ['a 2*3', '<p>a 2*3</p>'],
   ['text\n```', '<p>text</p>'],
   ['a ~~old', '<p>a <s>old</s></p>'],
   ['要点如下：\n-', '<p>要点如下：</p>'],

@@ -5,11 +5,12 @@ import { admonitions } from './admonition-rule.ts';
 import { citations } from './citation-rule.ts';
 import { renderFence } from './code-fence.ts';
 import { renderInlineCode } from './inline-code-rule.ts';
+import { listNumbers } from './list-numbers.ts';
 import { math } from './math-rules.ts';
 import { pictures } from './picture-rule.ts';
 import { pipeTables } from './pipe-table-rule.ts';
 import { type MarkdownRenderSettings, settingsOf } from './render-settings.ts';
-import { unfinishedText } from './unfinished-text.ts';
+import { isProduct, unfinishedText } from './unfinished-text.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
 /**
@@ -55,6 +56,7 @@ function createParser(): Parser {
     .use(pictures)
     .use(admonitions)
     .use(englishPunctuation)
+    .use(listNumbers)
     .use(unfinishedText);
   parser.renderer.rules.code_inline = renderInlineCode;
   parser.renderer.rules.fence = renderFence;
@@ -177,10 +179,11 @@ function boldInChinese(parser: Parser): void {
   parser.inline.State = class extends parser.inline.State {
     override scanDelims(start: number, canSplitWord: boolean) {
       const run = super.scanDelims(start, canSplitWord);
-      // A single asterisk may be a footnote's sign, and underscores may be part of a name.
-      if (!canSplitWord || run.length < 2) return run;
       const end = start + run.length;
       const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
+      if (this.src.charAt(start) === '*' && isProduct(before, after)) return { ...run, can_open: false };
+      // A single asterisk may be a footnote's sign, and underscores may be part of a name.
+      if (!canSplitWord || run.length < 2) return run;
       if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;
       return { ...run, can_open: /\S/.test(after), can_close: /\S/.test(before) };
     }

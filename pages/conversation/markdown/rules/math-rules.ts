@@ -18,6 +18,12 @@ const BRACKET_FORMS = [
   { opener: '\\[', closer: '\\]', type: 'math_display' },
 ];
 
+/** Programs that convert documents write a backslash before every full stop and hyphen of a text. Formulas have none. */
+const ESCAPED_TEXT = /[\p{L})]\\[.-]/u;
+/** Also the beginning of "f(x)". An escaped sign such as "\_" may stand in a text as well. */
+const FORMULA_SIGN = /[\p{Sm}^{}*]|(?<!\\)_|\\(?![_#%$&.-])|(?<!\p{L})\p{L}\(/u;
+const WORD = /\p{Script=Han}|(?<!\p{L})(?!(?:log|exp|lim|max|min|mod|gcd|sin|cos|tan)(?!\p{L}))\p{L}{3}/u;
+
 const typesetter = new LazyLibrary(async () => {
   const library = await import('./math-typesetter.ts');
   // Before any handler of a message reads the selection
@@ -70,9 +76,20 @@ function bracketMath(state: StateInline, silent: boolean): boolean {
   if (!form) return false;
   const end = src.indexOf(form.closer, pos + 2);
   if (end < 0 || end + 2 > posMax) return false;
-  if (!silent) state.push(form.type, 'span', 0).content = src.slice(pos + 2, end).trim();
+  const content = src.slice(pos + 2, end).trim();
+  if (ESCAPED_TEXT.test(src) || isOrdinaryText(content, form.opener)) return false;
+  if (!silent) state.push(form.type, 'span', 0).content = content;
   state.pos = end + 2;
   return true;
+}
+
+/**
+ * The same programs write "\(see Annex 3\)" and "\[name\]" for plain brackets. A single word may be a variable of a formula,
+ * but hardly a formula on a line of its own.
+ */
+function isOrdinaryText(content: string, opener: string): boolean {
+  if (FORMULA_SIGN.test(content)) return false;
+  return opener === '\\[' ? content === '' || WORD.test(content) : /\s/.test(content) && WORD.test(content);
 }
 
 function blockMath(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
@@ -93,9 +110,11 @@ function blockMath(state: StateBlock, startLine: number, endLine: number, silent
   }
   const text = lines.join('\n');
   if (!text.endsWith(closer)) return false;
+  const content = text.slice(0, -2).trim();
+  if (closer === '\\]' && isOrdinaryText(content, '\\[')) return false;
 
   const token = state.push('math_block', 'div', 0);
-  token.content = text.slice(0, -2).trim();
+  token.content = content;
   token.map = [startLine, next];
   state.line = next;
   return true;

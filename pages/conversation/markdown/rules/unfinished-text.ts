@@ -20,6 +20,11 @@ export function unfinishedText(parser: MarkdownIt): void {
   parser.core.ruler.after('block', 'unfinished_text', repairEnd);
 }
 
+/** Whether the asterisks between these characters mean a product or a power, as in "280*3,5*1,19". */
+export function isProduct(before: string, after: string): boolean {
+  return /\d/.test(before) && /\d/.test(after);
+}
+
 /** Whether a fence has no closing line. */
 export function isOpenFence({ content, map }: Token): boolean {
   const contentLines = content === '' ? 0 : content.replace(/\n$/, '').split('\n').length;
@@ -92,7 +97,7 @@ function emphasisClosers(markup: string): string {
     const [before, after] = [markup[index - 1] ?? ' ', markup[index + run.length] ?? ' '];
     if (run.startsWith('_') && WORD_CHARACTER.test(before) && WORD_CHARACTER.test(after)) continue;
     if (closers.startsWith(run) && /\S/.test(before)) closers = closers.slice(run.length);
-    else if (/\S/.test(after)) closers = run + closers;
+    else if (/\S/.test(after) && !(run.startsWith('*') && isProduct(before, after))) closers = run + closers;
   }
   return closers;
 }
