@@ -54,10 +54,21 @@ afterAll(async () => {
 
 const addressOf = (host: string, body: string) => `http://${host}:${port}/?${new URLSearchParams({ body })}`;
 const PLACES = ['the page', 'a frame of another site'] as const;
+/** As many editors do with the frame for their text. */
+const WRITTEN = 'a frame that a script has written';
+const ALL_PLACES = [...PLACES, WRITTEN] as const;
 
 /** Shows `body` in a view between two buttons of the app's page. */
-async function show(body: string, place: (typeof PLACES)[number] = 'the page') {
-  const frame = `<iframe allow="clipboard-write" src="${addressOf('localhost', body)}"></iframe>`;
+async function show(body: string, place: (typeof ALL_PLACES)[number] = 'the page') {
+  const frame =
+    place === WRITTEN
+      ? `<iframe></iframe><script>{
+          const { document } = frames[0];
+          document.open();
+          document.write(${JSON.stringify(PRELUDE + body).replaceAll('<', '\\u003c')});
+          document.close();
+        }</script>`
+      : `<iframe allow="clipboard-write" src="${addressOf('localhost', body)}"></iframe>`;
   const corner = place === 'the page' ? { x: 0, y: 0 } : FRAME;
   const { page } = await running.open({ embeddedViews: true });
   await page.evaluate(`
@@ -87,7 +98,7 @@ function clipboardHolds(page: Page, text: string): Promise<unknown> {
   return soon(async () => expect(await page.evaluate('navigator.clipboard.readText()')).toBe(text));
 }
 
-test.each(PLACES)('the lists and pickers of fields in %s open over their fields', async (place) => {
+test.each(ALL_PLACES)('the lists and pickers of fields in %s open over their fields', async (place) => {
   const { page, corner, clickRow, hears } = await show(
     `<select><option>a<optgroup label="more"><option disabled>b<option hidden>h<option value="C">c</select>
     <input type="date" value="2026-03-10" max="2026-12-31"><input type="color" value="#336699">`,
@@ -118,7 +129,7 @@ test.each(PLACES)('the lists and pickers of fields in %s open over their fields'
   await hears('C', 'a', '2026-03-11', '#ff0000');
 });
 
-test.each(PLACES)('a field in %s offers its suggestions while the user types', async (place) => {
+test.each(ALL_PLACES)('a field in %s offers its suggestions while the user types', async (place) => {
   const { page, clickRow, hears } = await show(
     '<input list="cities"><datalist id="cities"><option>Hangzhou<option>Suzhou<option>Ningbo</datalist>',
     place,
@@ -148,7 +159,7 @@ test('a letter that the keyboard lacks, typed by another program, reaches the fi
   await hears('Mül');
 });
 
-test.each(PLACES)('what the user copies in %s reaches the clipboard, in every way that pages copy', async (place) => {
+test.each(ALL_PLACES)('what the user copies in %s reaches the clipboard, in every way that pages copy', async (place) => {
   const { page, clickRow, hears } = await show(
     `<button onclick="navigator.clipboard.writeText('plain')"></button>
     <button onclick="navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'item' })])"></button>
@@ -187,7 +198,7 @@ test('the text that the user selects in a PDF file can be copied', async () => {
   });
 });
 
-test.each(PLACES)('what the user cuts in %s can be pasted before it has reached the clipboard', async (place) => {
+test.each(ALL_PLACES)('what the user cuts in %s can be pasted before it has reached the clipboard', async (place) => {
   const { page, clickRow, hears } = await show('<input value="cut"><input>', place);
   await page.evaluate(`navigator.clipboard.writeText = () => new Promise(() => {})`);
   await clickRow(0);
@@ -210,7 +221,7 @@ test.each(PLACES)('%s gets the key and a paste event with the text and its HTML'
   await hears('v', 'a\n  b', expect.stringContaining('<b>b</b>'), 'v', 'a\n  b', '', 'x');
 });
 
-test.each(PLACES)('a cut picture, and what only the page understands, can be pasted in %s', async (place) => {
+test.each(ALL_PLACES)('a cut picture, and what only the page understands, can be pasted in %s', async (place) => {
   const { page, clickRow, hears } = await show(
     `<div contenteditable><img src="data:," width="9"></div>
     <p contenteditable onpaste="setTimeout(() => say(String(this.querySelectorAll('img').length)))"></p>

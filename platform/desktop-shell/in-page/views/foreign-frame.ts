@@ -18,14 +18,27 @@ const MAX_SUGGESTIONS = 512;
 const MAX_ENTRY_LENGTH = 1024;
 
 let reportedField: Field | null = null;
+let listening = new AbortController();
 
 export function start(): void {
+  listen();
+  // Many editors fill their frame with `document.open()`, which removes all listeners but no observers.
+  new MutationObserver(listen).observe(document, { childList: true });
+}
+
+function listen(): void {
+  listening.abort();
+  listening = new AbortController();
   reportPopups();
   reportSuggestions();
   reportCopies();
   reportVideos();
-  addEventListener('beforeprint', () => report({ printing: true }));
-  addEventListener('keydown', leaveFullScreen, true);
+  on('beforeprint', () => report({ printing: true }));
+  on('keydown', leaveFullScreen);
+}
+
+function on<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => unknown): void {
+  addEventListener(type, listener, { capture: true, signal: listening.signal });
 }
 
 /** A browser's window does this, and the page does not hear the key. These pages have no window that is seen. */
@@ -86,7 +99,7 @@ function reportPopups(): void {
     if (!known?.matches(':open')) known = null;
     setTimeout(check);
   };
-  for (const type of ['mousedown', 'click', 'keydown', 'keypress']) addEventListener(type, checkLater, true);
+  for (const type of ['mousedown', 'click', 'keydown', 'keypress'] as const) on(type, checkLater);
 }
 
 function openField(root: Document | ShadowRoot): Field | null {
@@ -130,28 +143,27 @@ function reportSuggestions(): void {
       report({ popup: { kind: 'suggestions', suggestions } });
     });
   };
-  addEventListener('click', offer, true);
-  addEventListener('input', offer, true);
-  addEventListener('keydown', (event) => event.key === 'ArrowDown' && offer(event), true);
+  on('click', offer);
+  on('input', offer);
+  on('keydown', (event) => event.key === 'ArrowDown' && offer(event));
 }
 
 /** The views' browser has a separate clipboard, which is not the user's. */
 function reportCopies(): void {
   const copied = (text: string, html = '', picture = '') =>
     (text || html || picture) && report({ copied: { text, html, picture } });
-  for (const type of ['copy', 'cut'] as const) {
-    afterPage(type, ({ isTrusted, defaultPrevented, clipboardData }) => {
-      if (!isTrusted) return;
-      if (!defaultPrevented) copied(String(getSelection()), selectedHtml());
-      else copied(clipboardData?.getData('text/plain') ?? '', clipboardData?.getData('text/html'));
-    });
-  }
+  const afterCopy = ({ isTrusted, defaultPrevented, clipboardData }: ClipboardEvent) => {
+    if (!isTrusted) return;
+    if (!defaultPrevented) copied(String(getSelection()), selectedHtml());
+    else copied(clipboardData?.getData('text/plain') ?? '', clipboardData?.getData('text/html'));
+  };
+  for (const type of ['copy', 'cut'] as const) afterPage(type, afterCopy, listening.signal);
   const announced = (event: Event) => {
     // Any script of the page can send this event.
     const { text = '', html = '', picture = '' } = Object(event instanceof CustomEvent && event.detail);
     copied(String(text), String(html), String(picture));
   };
-  addEventListener(CLIPBOARD_EVENT, announced, true);
+  addEventListener(CLIPBOARD_EVENT, announced, { capture: true, signal: listening.signal });
 }
 
 function selectedHtml(): string {
@@ -167,5 +179,5 @@ function reportVideos(): void {
   const onProgress = ({ target }: Event) => {
     if (target instanceof HTMLVideoElement && (target.controls || !target.muted)) report({ playing: true });
   };
-  addEventListener('timeupdate', onProgress, true);
+  on('timeupdate', onProgress);
 }
