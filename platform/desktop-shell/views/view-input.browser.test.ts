@@ -247,6 +247,25 @@ test.each(ALL_PLACES)('a cut picture, and what only the page understands, can be
   await hears('1', 'cell', 'later');
 });
 
+test('a frame that the user has not touched cannot replace what they copy beside it', async () => {
+  const unasked = `setInterval(() => dispatchEvent(new CustomEvent('clipboardwritten', { detail: { text: 'unasked' } })), 5)`;
+  const { page, view, clickRow } = await show(`<script>${unasked}</script>`, 'a frame of another site');
+  await page.evaluate(`{
+    const { clipboard } = navigator;
+    const { writeText } = clipboard;
+    window.written = [];
+    clipboard.writeText = (text) => (written.push(text), writeText.call(clipboard, text));
+  }`);
+  await view.runScript(`document.body.insertAdjacentHTML('afterbegin', '<input value="wanted">')`);
+  await page.mouse.click(10, 10);
+  for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
+  await eventually(() => page.evaluate(`written.includes('wanted')`));
+  expect(await page.evaluate('written')).toEqual(['wanted']);
+  // With a click in the frame, it may.
+  await clickRow(2);
+  await clipboardHolds(page, 'unasked');
+});
+
 test('a page that the user has not touched cannot write to the clipboard, and a password is never copied', async () => {
   const { page, view, clickRow } = await show(
     `<input type="password" value="secret"><button onclick="navigator.clipboard.writeText('wanted')"></button>`,

@@ -159,7 +159,8 @@ function reportCopies(): void {
   };
   for (const type of ['copy', 'cut'] as const) afterPage(type, afterCopy, listening.signal);
   const announced = (event: Event) => {
-    // Any script of the page can send this event.
+    // Any script of the page can send this event, also that of an advertisement beside which the user works.
+    if (!navigator.userActivation.isActive) return;
     const { text = '', html = '', picture = '' } = Object(event instanceof CustomEvent && event.detail);
     copied(String(text), String(html), String(picture));
   };
