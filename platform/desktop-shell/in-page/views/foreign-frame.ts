@@ -16,6 +16,10 @@ const OPEN_FIELD = 'select:open, input:open';
 const MAX_SUGGESTIONS = 512;
 /** Longer texts would block the app's window, which draws the lists. The browser itself cuts suggestions here, too. */
 const MAX_ENTRY_LENGTH = 1024;
+/** Further than the mouse slips during a click. */
+const MIN_DRAG_PX = 10;
+/** In these, the browser itself handles a drag. */
+const FIELD_OR_PLAYER = 'input, textarea, select, video, audio';
 
 let reportedField: Field | null = null;
 let listening = new AbortController();
@@ -33,6 +37,7 @@ function listen(): void {
   reportSuggestions();
   reportCopies();
   reportVideos();
+  reportDrags();
   on('beforeprint', () => report({ printing: true }));
   on('keydown', leaveFullScreen);
 }
@@ -181,4 +186,33 @@ function reportVideos(): void {
     if (target instanceof HTMLVideoElement && (target.controls || !target.muted)) report({ playing: true });
   };
   on('timeupdate', onProgress);
+}
+
+/**
+ * In a diagram or on a map the user works with the mouse alone. The browser begins no selection for a drag that the page
+ * handles, except in some SVG drawings, which then has no text.
+ */
+function reportDrags(): void {
+  let press: { x: number; y: number; place: Element } | null = null;
+  let selection: Event | null = null;
+  on('pointerdown', (event) => {
+    const [place] = event.composedPath();
+    const isForPage = event.isTrusted && event.button === 0 && place instanceof Element;
+    press = isForPage && !isBrowsersOwn(place, event) ? { x: event.clientX, y: event.clientY, place } : null;
+    selection = null;
+  });
+  on('selectstart', (event) => (selection = event));
+  on('pointerup', ({ clientX, clientY }) => {
+    if (!press || Math.hypot(clientX - press.x, clientY - press.y) < MIN_DRAG_PX) return;
+    const selects = selection !== null && !selection.defaultPrevented;
+    if (!selects || (press.place instanceof SVGElement && String(getSelection()) === '')) report({ dragged: true });
+  });
+}
+
+function isBrowsersOwn(place: Element, { clientX, clientY, offsetX, offsetY }: PointerEvent): boolean {
+  if (place.matches(FIELD_OR_PLAYER)) return true;
+  const { clientWidth, clientHeight } = place;
+  // The scroll bars lie outside the client area, which a drawing's elements and the parts of a line lack.
+  if (place === document.documentElement) return clientX >= clientWidth || clientY >= clientHeight;
+  return clientWidth > 0 && (offsetX >= clientWidth || offsetY >= clientHeight);
 }
