@@ -159,9 +159,11 @@ test('a letter that the keyboard lacks, typed by another program, reaches the fi
   await hears('Mül');
 });
 
-test.each(ALL_PLACES)('what the user copies in %s reaches the clipboard, in every way that pages copy', async (place) => {
-  const { page, clickRow, hears } = await show(
-    `<button onclick="navigator.clipboard.writeText('plain')"></button>
+test.each(ALL_PLACES)(
+  'what the user copies in %s reaches the clipboard, in every way that pages copy',
+  async (place) => {
+    const { page, clickRow, hears } = await show(
+      `<button onclick="navigator.clipboard.writeText('plain')"></button>
     <button onclick="navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'item' })])"></button>
     <button onclick="field.select(); document.execCommand('copy')"></button>
     <button oncopy="event.clipboardData.setData('text/plain', 'own'); event.stopPropagation(); return false"
@@ -170,22 +172,23 @@ test.each(ALL_PLACES)('what the user copies in %s reaches the clipboard, in ever
     <button onpaste="say(event.clipboardData.files[0]?.type)"
       onclick="const bytes = Uint8Array.from(atob('${PNG}'), (character) => character.charCodeAt());
         navigator.clipboard.write([new ClipboardItem({ 'image/png': new Blob([bytes], { type: 'image/png' }) })])"></button>`,
-    place,
-  );
-  for (const [row, text] of ['plain', 'item', 'selected', 'own'].entries()) {
-    await clickRow(row);
-    await clipboardHolds(page, text);
-  }
-  await clickRow(4);
-  for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
-  await clipboardHolds(page, 'selected');
-  await clickRow(5);
-  await clipboardHolds(page, '');
-  const width = `navigator.clipboard.read().then(async ([item]) => (await createImageBitmap(await item.getType('image/png'))).width)`;
-  expect(await page.evaluate(width)).toBe(1);
-  await page.keyboard.press('Control+v');
-  await hears('image/png');
-});
+      place,
+    );
+    for (const [row, text] of ['plain', 'item', 'selected', 'own'].entries()) {
+      await clickRow(row);
+      await clipboardHolds(page, text);
+    }
+    await clickRow(4);
+    for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
+    await clipboardHolds(page, 'selected');
+    await clickRow(5);
+    await clipboardHolds(page, '');
+    const width = `navigator.clipboard.read().then(async ([item]) => (await createImageBitmap(await item.getType('image/png'))).width)`;
+    expect(await page.evaluate(width)).toBe(1);
+    await page.keyboard.press('Control+v');
+    await hears('image/png');
+  },
+);
 
 test('the text that the user selects in a PDF file can be copied', async () => {
   const { page, view, clickRow } = await show('');
@@ -280,42 +283,55 @@ test('a page that the user has not touched cannot write to the clipboard, and a 
   await soon(async () => expect(await page.evaluate('written')).toEqual(['wanted']));
 });
 
-test.each(PLACES)('in %s, a drag that the page handles counts as the user’s text, and no other drag does', async (place) => {
-  const { page, view, corner, hears } = await show(
-    `<p>some text to select</p><p></p>
+test.each(PLACES)(
+  'in %s, a drag that the page handles counts as the user’s text, and no other drag does',
+  async (place) => {
+    const { page, view, corner, hears } = await show(
+      `<p>some text to select</p><p></p>
     <div style="overflow-y: scroll"><p style="height: 900px"></p></div>
     <div style="user-select: none" onpointerup="say('dropped')"></div>
     <svg onpointerup="say('drawn')"><rect width="200" height="40"/></svg>`,
-    place,
-  );
-  let entered = 0;
-  view.on('text-entered', () => (entered += 1));
-  const drag = async (row: number, x: number, distance: number) => {
-    const y = corner.y + row * ROW_PX + 10;
-    await page.mouse.move(corner.x + x, y);
-    await page.mouse.down();
-    await page.mouse.move(corner.x + x + distance, y + distance / 2, { steps: 3 });
-    await page.mouse.up();
-  };
-  await drag(0, 5, 50);
-  await drag(1, 5, 30);
-  await drag(2, 195, 20);
-  await drag(3, 20, 4);
-  await hears('dropped');
-  expect(entered).toBe(0);
-  await drag(3, 20, 40);
-  await soon(() => expect(entered).toBe(1));
-  await drag(4, 20, 40);
-  await soon(() => expect(entered).toBe(2));
-  // What a program drags is not the user's.
-  await view.debugger.attach('1.3');
-  for (const [type, x] of [['mousePressed', 20], ['mouseMoved', 60], ['mouseReleased', 60]] as const) {
-    const at = { x: corner.x + x, y: corner.y + 4.5 * ROW_PX };
-    await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, ...at, button: 'left', buttons: 1, clickCount: 1 });
-  }
-  await hears('dropped', 'dropped', 'drawn', 'drawn');
-  expect(entered).toBe(2);
-});
+      place,
+    );
+    let entered = 0;
+    view.on('text-entered', () => (entered += 1));
+    const drag = async (row: number, x: number, distance: number) => {
+      const y = corner.y + row * ROW_PX + 10;
+      await page.mouse.move(corner.x + x, y);
+      await page.mouse.down();
+      await page.mouse.move(corner.x + x + distance, y + distance / 2, { steps: 3 });
+      await page.mouse.up();
+    };
+    await drag(0, 5, 50);
+    await drag(1, 5, 30);
+    await drag(2, 195, 20);
+    await drag(3, 20, 4);
+    await hears('dropped');
+    expect(entered).toBe(0);
+    await drag(3, 20, 40);
+    await soon(() => expect(entered).toBe(1));
+    await drag(4, 20, 40);
+    await soon(() => expect(entered).toBe(2));
+    // What a program drags is not the user's.
+    await view.debugger.attach('1.3');
+    for (const [type, x] of [
+      ['mousePressed', 20],
+      ['mouseMoved', 60],
+      ['mouseReleased', 60],
+    ] as const) {
+      const at = { x: corner.x + x, y: corner.y + 4.5 * ROW_PX };
+      await view.debugger.sendCommand('Input.dispatchMouseEvent', {
+        type,
+        ...at,
+        button: 'left',
+        buttons: 1,
+        clickCount: 1,
+      });
+    }
+    await hears('dropped', 'dropped', 'drawn', 'drawn');
+    expect(entered).toBe(2);
+  },
+);
 
 test.each(PLACES)('Tab goes through %s and then leaves the view, in both directions', async (place) => {
   const { page, clickRow, hears } = await show(`<input onfocus="say('one')"><input onfocus="say('two')">`, place);
