@@ -325,7 +325,7 @@ export interface PageViewEvents {
   'did-stop-loading': undefined;
   'page-title-set': { title: string };
   'dom-ready': undefined;
-  /** The user has typed, pasted or chosen something in the page. */
+  /** The user has typed, pasted, chosen or dragged something in the page. Scrolling and selecting text is no drag. */
   'text-entered': undefined;
   /** The page asked for a new window, right after somebody has used it. It never gets one. */
   'new-window': { url: string };

@@ -172,6 +172,16 @@ it('opens its pages behind the one into which the user is typing', async () => {
   await page.keyboard.press('Enter');
   await panel.shows('Page mine');
   await agent.sees('Send');
+
+  // The next press of a user who moves things in a page is meant for that page, too.
+  const { x, y } = (await panel.tabView.boundingBox()) ?? expect.fail('no page');
+  await page.mouse.move(x + 50, y + 200);
+  await page.mouse.down();
+  await page.mouse.move(x + 150, y + 200, { steps: 4 });
+  await agent.open();
+  await page.mouse.up();
+  await expect.poll(() => panel.pageTitles()).toHaveLength(5);
+  await panel.shows('Page mine');
 });
 
 it('leaves the next step of a sign-in in front, and takes no key that was meant for it as an answer', async () => {

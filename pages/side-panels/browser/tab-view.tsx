@@ -3,7 +3,7 @@ import { createElement, useEffect, useEffectEvent, useRef } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import type { KnownTab } from '../model/browser/known-tabs.ts';
 import { callQuietly } from '../model/browser/quiet-call.ts';
-import { noteKey, noteNextDocument } from '../model/browser/typing.ts';
+import { noteKey, noteMouse, noteNextDocument } from '../model/browser/typing.ts';
 import type { PanelScope } from '../model/panel-scope.ts';
 
 const INPUT_REPORT_INTERVAL_MS = 100;
@@ -55,6 +55,9 @@ export function TabView({ tab, scope, shown, interactive }: TabViewProps) {
     element.addEventListener('dom-ready', () => void register(), options);
     element.addEventListener('dom-ready', () => noteNextDocument(element), options);
     element.addEventListener('keydown', (event) => noteKey(element, event), options);
+    for (const type of ['pointerdown', 'pointermove'] as const) {
+      element.addEventListener(type, (event) => noteMouse(element, event), options);
+    }
     for (const type of ['pointerdown', 'wheel', 'keydown']) element.addEventListener(type, reportInput, options);
     void register();
     return () => listening.abort();

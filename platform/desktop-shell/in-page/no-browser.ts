@@ -24,6 +24,7 @@ export function hideBrowser(): void {
 export function afterPage<Type extends keyof WindowEventMap>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => unknown,
+  signal?: AbortSignal,
 ): void {
   const follow = (event: WindowEventMap[Type]) => {
     const followed = new AbortController();
@@ -38,7 +39,7 @@ export function afterPage<Type extends keyof WindowEventMap>(
     }
     setTimeout(() => followed.abort());
   };
-  addEventListener(type, follow, { capture: true, passive: false });
+  addEventListener(type, follow, { capture: true, passive: false, signal });
 }
 
 function isBrowserKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {

@@ -49,7 +49,13 @@ export interface FieldChoice {
   final: boolean;
 }
 
-export type FrameReport = { popup: FieldPopup } | { copied: ClipboardContent } | { playing: true } | { printing: true };
+export type FrameReport =
+  | { popup: FieldPopup }
+  | { copied: ClipboardContent }
+  | { playing: true }
+  | { printing: true }
+  /** The user has moved something in the page with the mouse. */
+  | { dragged: true };
 
 export type ViewInput =
   /** At the coordinates of the view's element. */

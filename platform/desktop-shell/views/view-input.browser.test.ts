@@ -54,10 +54,21 @@ afterAll(async () => {
 
 const addressOf = (host: string, body: string) => `http://${host}:${port}/?${new URLSearchParams({ body })}`;
 const PLACES = ['the page', 'a frame of another site'] as const;
+/** As many editors do with the frame for their text. */
+const WRITTEN = 'a frame that a script has written';
+const ALL_PLACES = [...PLACES, WRITTEN] as const;
 
 /** Shows `body` in a view between two buttons of the app's page. */
-async function show(body: string, place: (typeof PLACES)[number] = 'the page') {
-  const frame = `<iframe allow="clipboard-write" src="${addressOf('localhost', body)}"></iframe>`;
+async function show(body: string, place: (typeof ALL_PLACES)[number] = 'the page') {
+  const frame =
+    place === WRITTEN
+      ? `<iframe></iframe><script>{
+          const { document } = frames[0];
+          document.open();
+          document.write(${JSON.stringify(PRELUDE + body).replaceAll('<', '\\u003c')});
+          document.close();
+        }</script>`
+      : `<iframe allow="clipboard-write" src="${addressOf('localhost', body)}"></iframe>`;
   const corner = place === 'the page' ? { x: 0, y: 0 } : FRAME;
   const { page } = await running.open({ embeddedViews: true });
   await page.evaluate(`
@@ -87,7 +98,7 @@ function clipboardHolds(page: Page, text: string): Promise<unknown> {
   return soon(async () => expect(await page.evaluate('navigator.clipboard.readText()')).toBe(text));
 }
 
-test.each(PLACES)('the lists and pickers of fields in %s open over their fields', async (place) => {
+test.each(ALL_PLACES)('the lists and pickers of fields in %s open over their fields', async (place) => {
   const { page, corner, clickRow, hears } = await show(
     `<select><option>a<optgroup label="more"><option disabled>b<option hidden>h<option value="C">c</select>
     <input type="date" value="2026-03-10" max="2026-12-31"><input type="color" value="#336699">`,
@@ -118,7 +129,7 @@ test.each(PLACES)('the lists and pickers of fields in %s open over their fields'
   await hears('C', 'a', '2026-03-11', '#ff0000');
 });
 
-test.each(PLACES)('a field in %s offers its suggestions while the user types', async (place) => {
+test.each(ALL_PLACES)('a field in %s offers its suggestions while the user types', async (place) => {
   const { page, clickRow, hears } = await show(
     '<input list="cities"><datalist id="cities"><option>Hangzhou<option>Suzhou<option>Ningbo</datalist>',
     place,
@@ -148,9 +159,11 @@ test('a letter that the keyboard lacks, typed by another program, reaches the fi
   await hears('Mül');
 });
 
-test.each(PLACES)('what the user copies in %s reaches the clipboard, in every way that pages copy', async (place) => {
-  const { page, clickRow, hears } = await show(
-    `<button onclick="navigator.clipboard.writeText('plain')"></button>
+test.each(ALL_PLACES)(
+  'what the user copies in %s reaches the clipboard, in every way that pages copy',
+  async (place) => {
+    const { page, clickRow, hears } = await show(
+      `<button onclick="navigator.clipboard.writeText('plain')"></button>
     <button onclick="navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'item' })])"></button>
     <button onclick="field.select(); document.execCommand('copy')"></button>
     <button oncopy="event.clipboardData.setData('text/plain', 'own'); event.stopPropagation(); return false"
@@ -159,22 +172,23 @@ test.each(PLACES)('what the user copies in %s reaches the clipboard, in every wa
     <button onpaste="say(event.clipboardData.files[0]?.type)"
       onclick="const bytes = Uint8Array.from(atob('${PNG}'), (character) => character.charCodeAt());
         navigator.clipboard.write([new ClipboardItem({ 'image/png': new Blob([bytes], { type: 'image/png' }) })])"></button>`,
-    place,
-  );
-  for (const [row, text] of ['plain', 'item', 'selected', 'own'].entries()) {
-    await clickRow(row);
-    await clipboardHolds(page, text);
-  }
-  await clickRow(4);
-  for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
-  await clipboardHolds(page, 'selected');
-  await clickRow(5);
-  await clipboardHolds(page, '');
-  const width = `navigator.clipboard.read().then(async ([item]) => (await createImageBitmap(await item.getType('image/png'))).width)`;
-  expect(await page.evaluate(width)).toBe(1);
-  await page.keyboard.press('Control+v');
-  await hears('image/png');
-});
+      place,
+    );
+    for (const [row, text] of ['plain', 'item', 'selected', 'own'].entries()) {
+      await clickRow(row);
+      await clipboardHolds(page, text);
+    }
+    await clickRow(4);
+    for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
+    await clipboardHolds(page, 'selected');
+    await clickRow(5);
+    await clipboardHolds(page, '');
+    const width = `navigator.clipboard.read().then(async ([item]) => (await createImageBitmap(await item.getType('image/png'))).width)`;
+    expect(await page.evaluate(width)).toBe(1);
+    await page.keyboard.press('Control+v');
+    await hears('image/png');
+  },
+);
 
 test('the text that the user selects in a PDF file can be copied', async () => {
   const { page, view, clickRow } = await show('');
@@ -187,7 +201,7 @@ test('the text that the user selects in a PDF file can be copied', async () => {
   });
 });
 
-test.each(PLACES)('what the user cuts in %s can be pasted before it has reached the clipboard', async (place) => {
+test.each(ALL_PLACES)('what the user cuts in %s can be pasted before it has reached the clipboard', async (place) => {
   const { page, clickRow, hears } = await show('<input value="cut"><input>', place);
   await page.evaluate(`navigator.clipboard.writeText = () => new Promise(() => {})`);
   await clickRow(0);
@@ -210,7 +224,7 @@ test.each(PLACES)('%s gets the key and a paste event with the text and its HTML'
   await hears('v', 'a\n  b', expect.stringContaining('<b>b</b>'), 'v', 'a\n  b', '', 'x');
 });
 
-test.each(PLACES)('a cut picture, and what only the page understands, can be pasted in %s', async (place) => {
+test.each(ALL_PLACES)('a cut picture, and what only the page understands, can be pasted in %s', async (place) => {
   const { page, clickRow, hears } = await show(
     `<div contenteditable><img src="data:," width="9"></div>
     <p contenteditable onpaste="setTimeout(() => say(String(this.querySelectorAll('img').length)))"></p>
@@ -236,6 +250,25 @@ test.each(PLACES)('a cut picture, and what only the page understands, can be pas
   await hears('1', 'cell', 'later');
 });
 
+test('a frame that the user has not touched cannot replace what they copy beside it', async () => {
+  const unasked = `setInterval(() => dispatchEvent(new CustomEvent('clipboardwritten', { detail: { text: 'unasked' } })), 5)`;
+  const { page, view, clickRow } = await show(`<script>${unasked}</script>`, 'a frame of another site');
+  await page.evaluate(`{
+    const { clipboard } = navigator;
+    const { writeText } = clipboard;
+    window.written = [];
+    clipboard.writeText = (text) => (written.push(text), writeText.call(clipboard, text));
+  }`);
+  await view.runScript(`document.body.insertAdjacentHTML('afterbegin', '<input value="wanted">')`);
+  await page.mouse.click(10, 10);
+  for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
+  await eventually(() => page.evaluate(`written.includes('wanted')`));
+  expect(await page.evaluate('written')).toEqual(['wanted']);
+  // With a click in the frame, it may.
+  await clickRow(2);
+  await clipboardHolds(page, 'unasked');
+});
+
 test('a page that the user has not touched cannot write to the clipboard, and a password is never copied', async () => {
   const { page, view, clickRow } = await show(
     `<input type="password" value="secret"><button onclick="navigator.clipboard.writeText('wanted')"></button>`,
@@ -249,6 +282,56 @@ test('a page that the user has not touched cannot write to the clipboard, and a 
   await clickRow(1);
   await soon(async () => expect(await page.evaluate('written')).toEqual(['wanted']));
 });
+
+test.each(PLACES)(
+  'in %s, a drag that the page handles counts as the user’s text, and no other drag does',
+  async (place) => {
+    const { page, view, corner, hears } = await show(
+      `<p>some text to select</p><p></p>
+    <div style="overflow-y: scroll"><p style="height: 900px"></p></div>
+    <div style="user-select: none" onpointerup="say('dropped')"></div>
+    <svg onpointerup="say('drawn')"><rect width="200" height="40"/></svg>`,
+      place,
+    );
+    let entered = 0;
+    view.on('text-entered', () => (entered += 1));
+    const drag = async (row: number, x: number, distance: number) => {
+      const y = corner.y + row * ROW_PX + 10;
+      await page.mouse.move(corner.x + x, y);
+      await page.mouse.down();
+      await page.mouse.move(corner.x + x + distance, y + distance / 2, { steps: 3 });
+      await page.mouse.up();
+    };
+    await drag(0, 5, 50);
+    await drag(1, 5, 30);
+    await drag(2, 195, 20);
+    await drag(3, 20, 4);
+    await hears('dropped');
+    expect(entered).toBe(0);
+    await drag(3, 20, 40);
+    await soon(() => expect(entered).toBe(1));
+    await drag(4, 20, 40);
+    await soon(() => expect(entered).toBe(2));
+    // What a program drags is not the user's.
+    await view.debugger.attach('1.3');
+    for (const [type, x] of [
+      ['mousePressed', 20],
+      ['mouseMoved', 60],
+      ['mouseReleased', 60],
+    ] as const) {
+      const at = { x: corner.x + x, y: corner.y + 4.5 * ROW_PX };
+      await view.debugger.sendCommand('Input.dispatchMouseEvent', {
+        type,
+        ...at,
+        button: 'left',
+        buttons: 1,
+        clickCount: 1,
+      });
+    }
+    await hears('dropped', 'dropped', 'drawn', 'drawn');
+    expect(entered).toBe(2);
+  },
+);
 
 test.each(PLACES)('Tab goes through %s and then leaves the view, in both directions', async (place) => {
   const { page, clickRow, hears } = await show(`<input onfocus="say('one')"><input onfocus="say('two')">`, place);

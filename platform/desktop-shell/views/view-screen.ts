@@ -213,6 +213,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       copiedTexts.set(client, report.copied.text);
       this.emit('effect', report);
     } else if ('printing' in report) this.emit('print-refused');
+    else if ('dragged' in report) this.emit('text-entered');
     else this.showPopup(report.popup, from);
   }
 

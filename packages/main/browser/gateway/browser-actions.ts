@@ -14,6 +14,7 @@ import { Refusal } from '../../core/channel/action-results.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { type BrowserScopes, resolveScopeRuntimeId } from '../tabs/browser-scope.ts';
 import { checkLocalFilePath } from '../tabs/local-file-check.ts';
+import { withoutLogins } from '../tabs/logged-address.ts';
 import { DEFAULT_RUNTIME_ID } from '../tabs/runtime-id.ts';
 import type { BrowserRuntimeRegistry } from '../tabs/runtime-registry.ts';
 import type { BrowserAutomationGateway } from './automation-gateway.ts';
@@ -116,7 +117,7 @@ function serveTabs(serve: Serve, { scopes, service, views, log, saveLastEdits }:
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;
     const tabs = scopes.resolveScopeViewManager(scope).listTabs(scope.sessionId);
-    const logged = JSON.stringify(tabs, ['id', 'sessionId', 'url', 'agentControlled']);
+    const logged = withoutLogins(JSON.stringify(tabs, ['id', 'sessionId', 'url', 'agentControlled']));
     log.info(`[Bridge:browser] listTabs ${describe(scope)} count=${tabs.length} tabs=${logged}`);
     return tabs.map((tab) => ({ ...tab, runtimeId }));
   });

@@ -14,6 +14,7 @@ import { BrowserAutomationError, runtimeReleasedError, tabClosedError } from '..
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
 import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
+import { withoutLogins } from './logged-address.ts';
 import { hasSentText } from './sent-text.ts';
 import { finishedWorkTabs, MAX_TABS, tabToEvict, tabToReplace } from './tab-limit.ts';
 import { TabPages } from './tab-pages.ts';
@@ -424,7 +425,7 @@ export class BrowserViewManager {
   }
 
   async loadURL(url: string): Promise<void> {
-    this.log.info(`[BrowserViewManager] loadURL(url=${url})`);
+    this.log.info(`[BrowserViewManager] loadURL(url=${withoutLogins(url)})`);
     const tab = this.activeTab();
     if (tab) await this.pages.load(tab, url);
     else this.log.warn('[BrowserViewManager] loadURL skipped: no active tab');
@@ -568,7 +569,7 @@ export class BrowserViewManager {
     tab.url = url;
     await this.surface.loadURL(tab.id, url).catch((error: unknown) => {
       tab.firstError = error;
-      this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${messageOf(error)}`);
+      this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${withoutLogins(messageOf(error))}`);
     });
   }
 

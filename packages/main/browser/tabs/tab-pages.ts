@@ -7,6 +7,7 @@ import { BrowserAutomationError } from '../driving/automation-errors.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { BLANK_URL, type BrowserTabRecord, type TabEventSender } from './browser-tab.ts';
 import { isFileUrl } from './local-file-check.ts';
+import { withoutLogins } from './logged-address.ts';
 import { bindWebContentsEvents, configureWebContents } from './tab-page-events.ts';
 import type { TabSurface } from './tab-surface.ts';
 import { confineToWorkspace } from './workspace-guard.ts';
@@ -75,7 +76,7 @@ export class TabPages {
     if (tab.url !== BLANK_URL && mustLoad) {
       const loading = page.loadUrl(tab.url).catch((error: unknown) => {
         tab.firstError = error;
-        log.warn(`[BrowserViewManager] initial webview load failed tab=${tab.id}: ${messageOf(error)}`);
+        log.warn(`[BrowserViewManager] initial webview load failed tab=${tab.id}: ${withoutLogins(messageOf(error))}`);
       });
       tab.firstDocument = waitForDomReady(page, loading);
     }
@@ -107,7 +108,8 @@ export class TabPages {
     try {
       await this.needs.surface.loadURL(tab.id, url);
     } catch (error) {
-      this.needs.log.error(`[BrowserViewManager] loadURL failed url=${url}: ${messageOf(error)}`);
+      const failure = withoutLogins(`url=${url}: ${messageOf(error)}`);
+      this.needs.log.error(`[BrowserViewManager] loadURL failed ${failure}`);
       // A download or an address that the engine refuses ends without any event of the page.
       tab.isLoading = tab.page?.isLoading() ?? false;
     } finally {

@@ -16,16 +16,34 @@ const OPEN_FIELD = 'select:open, input:open';
 const MAX_SUGGESTIONS = 512;
 /** Longer texts would block the app's window, which draws the lists. The browser itself cuts suggestions here, too. */
 const MAX_ENTRY_LENGTH = 1024;
+/** Further than the mouse slips during a click. */
+const MIN_DRAG_PX = 10;
+/** In these, the browser itself handles a drag. */
+const FIELD_OR_PLAYER = 'input, textarea, select, video, audio';
 
 let reportedField: Field | null = null;
+let listening = new AbortController();
 
 export function start(): void {
+  listen();
+  // Many editors fill their frame with `document.open()`, which removes all listeners but no observers.
+  new MutationObserver(listen).observe(document, { childList: true });
+}
+
+function listen(): void {
+  listening.abort();
+  listening = new AbortController();
   reportPopups();
   reportSuggestions();
   reportCopies();
   reportVideos();
-  addEventListener('beforeprint', () => report({ printing: true }));
-  addEventListener('keydown', leaveFullScreen, true);
+  reportDrags();
+  on('beforeprint', () => report({ printing: true }));
+  on('keydown', leaveFullScreen);
+}
+
+function on<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => unknown): void {
+  addEventListener(type, listener, { capture: true, signal: listening.signal });
 }
 
 /** A browser's window does this, and the page does not hear the key. These pages have no window that is seen. */
@@ -86,7 +104,7 @@ function reportPopups(): void {
     if (!known?.matches(':open')) known = null;
     setTimeout(check);
   };
-  for (const type of ['mousedown', 'click', 'keydown', 'keypress']) addEventListener(type, checkLater, true);
+  for (const type of ['mousedown', 'click', 'keydown', 'keypress'] as const) on(type, checkLater);
 }
 
 function openField(root: Document | ShadowRoot): Field | null {
@@ -130,28 +148,28 @@ function reportSuggestions(): void {
       report({ popup: { kind: 'suggestions', suggestions } });
     });
   };
-  addEventListener('click', offer, true);
-  addEventListener('input', offer, true);
-  addEventListener('keydown', (event) => event.key === 'ArrowDown' && offer(event), true);
+  on('click', offer);
+  on('input', offer);
+  on('keydown', (event) => event.key === 'ArrowDown' && offer(event));
 }
 
 /** The views' browser has a separate clipboard, which is not the user's. */
 function reportCopies(): void {
   const copied = (text: string, html = '', picture = '') =>
     (text || html || picture) && report({ copied: { text, html, picture } });
-  for (const type of ['copy', 'cut'] as const) {
-    afterPage(type, ({ isTrusted, defaultPrevented, clipboardData }) => {
-      if (!isTrusted) return;
-      if (!defaultPrevented) copied(String(getSelection()), selectedHtml());
-      else copied(clipboardData?.getData('text/plain') ?? '', clipboardData?.getData('text/html'));
-    });
-  }
+  const afterCopy = ({ isTrusted, defaultPrevented, clipboardData }: ClipboardEvent) => {
+    if (!isTrusted) return;
+    if (!defaultPrevented) copied(String(getSelection()), selectedHtml());
+    else copied(clipboardData?.getData('text/plain') ?? '', clipboardData?.getData('text/html'));
+  };
+  for (const type of ['copy', 'cut'] as const) afterPage(type, afterCopy, listening.signal);
   const announced = (event: Event) => {
-    // Any script of the page can send this event.
+    // Any script of the page can send this event, also that of an advertisement beside which the user works.
+    if (!navigator.userActivation.isActive) return;
     const { text = '', html = '', picture = '' } = Object(event instanceof CustomEvent && event.detail);
     copied(String(text), String(html), String(picture));
   };
-  addEventListener(CLIPBOARD_EVENT, announced, true);
+  addEventListener(CLIPBOARD_EVENT, announced, { capture: true, signal: listening.signal });
 }
 
 function selectedHtml(): string {
@@ -167,5 +185,34 @@ function reportVideos(): void {
   const onProgress = ({ target }: Event) => {
     if (target instanceof HTMLVideoElement && (target.controls || !target.muted)) report({ playing: true });
   };
-  addEventListener('timeupdate', onProgress, true);
+  on('timeupdate', onProgress);
+}
+
+/**
+ * In a diagram or on a map the user works with the mouse alone. The browser begins no selection for a drag that the page
+ * handles, except in some SVG drawings, which then has no text.
+ */
+function reportDrags(): void {
+  let press: { x: number; y: number; place: Element } | null = null;
+  let selection: Event | null = null;
+  on('pointerdown', (event) => {
+    const [place] = event.composedPath();
+    const isForPage = event.isTrusted && event.button === 0 && place instanceof Element;
+    press = isForPage && !isBrowsersOwn(place, event) ? { x: event.clientX, y: event.clientY, place } : null;
+    selection = null;
+  });
+  on('selectstart', (event) => (selection = event));
+  on('pointerup', ({ clientX, clientY }) => {
+    if (!press || Math.hypot(clientX - press.x, clientY - press.y) < MIN_DRAG_PX) return;
+    const selects = selection !== null && !selection.defaultPrevented;
+    if (!selects || (press.place instanceof SVGElement && String(getSelection()) === '')) report({ dragged: true });
+  });
+}
+
+function isBrowsersOwn(place: Element, { clientX, clientY, offsetX, offsetY }: PointerEvent): boolean {
+  if (place.matches(FIELD_OR_PLAYER)) return true;
+  const { clientWidth, clientHeight } = place;
+  // The scroll bars lie outside the client area, which a drawing's elements and the parts of a line lack.
+  if (place === document.documentElement) return clientX >= clientWidth || clientY >= clientHeight;
+  return clientWidth > 0 && (offsetX >= clientWidth || offsetY >= clientHeight);
 }
