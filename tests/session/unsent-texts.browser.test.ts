@@ -50,6 +50,32 @@ it('keeps the queue after a failed run until the user sends it, also when nobody
   ]);
 });
 
+it('sends no queued prompt while the user is asked whether to delete them', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const runs = [gate(), gate()];
+  const [first, second] = runs.map((run) => () => run.wait().then(() => 'Copied.'));
+  model.reply(...[first, second].filter((reply) => reply !== undefined), 'Told.');
+  const answer = async (name: string) => {
+    await view.button('关闭队列面板').click();
+    const question = page.getByRole('dialog');
+    await question.waitFor();
+    runs.shift()?.open();
+    await view.idle();
+    await question.getByRole('button', { name }).click();
+    await question.waitFor({ state: 'detached' });
+  };
+  await view.start('Copy it');
+  await view.send('Copy it again');
+  await answer('取消');
+  await until('the queued prompt', () => model.calls.length === 2);
+  await view.send('Delete the original');
+  await answer('删除');
+  await view.main.getByRole('region', { name: /消息队列/ }).waitFor({ state: 'detached' });
+  await view.send('Tell everybody');
+  await view.says('Told.');
+  expect(model.calls.map(({ prompts }) => prompts.at(-1))).toEqual(['Copy it', 'Copy it again', 'Tell everybody']);
+});
+
 it('keeps a queued prompt open for editing while another session is shown, and sends it when it is saved', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const run = gate();
