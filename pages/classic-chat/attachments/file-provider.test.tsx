@@ -1,4 +1,5 @@
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { afterEach, expect, test, vi } from 'vitest';
 import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { installTestHost, success, toasts } from '../../shell/testing/test-host.ts';
@@ -66,10 +67,11 @@ test('uploaded files are still attached after a reload, except those that are go
   installTestHost({
     chooseChatFile: () => success(chosen.shift() ?? null),
     clipboardUpload: () => success(image),
-    chatUploadFile: ({ filePath }: { filePath: string }) =>
-      filePath === '/unread.pdf' ? new Promise(() => {}) : success({ fileKey: `key of ${filePath}` }),
-    'fileOps:infoBatch': ({ filePaths }: { filePaths: string[] }) =>
-      success(Object.fromEntries(filePaths.map((path) => [path, path === '/kept.pdf']))),
+    chatUploadFile: (params) => {
+      const { filePath } = fieldsOf(params);
+      return filePath === '/unread.pdf' ? new Promise(() => {}) : success({ fileKey: `key of ${filePath}` });
+    },
+    'fileOps:infoBatch': () => success({ '/kept.pdf': true, '/gone.pdf': false }),
   });
   const open = () => renderHook(useFileContext, { wrapper: FileProvider });
   const before = open();
