@@ -7,8 +7,6 @@ import { workspaceFolder } from '../../../work-area/model/workspace.ts';
 import type { KeptDrafts } from '../../editor/kept-drafts.ts';
 import type { Selection } from './use-selection.ts';
 
-export type PromptTarget = ReturnType<typeof usePromptTarget>;
-
 /**
  * Where the next prompt will run: in the selected session, or for a new task in the workspace that the user has chosen
  * for it. Without a text for the task, that choice lasts until the selection changes. A text that the user has begun
