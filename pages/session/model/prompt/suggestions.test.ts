@@ -12,6 +12,7 @@ it('offers recent files first, then matches in the name, each path once', () => 
     ['b/readme.md', false],
   ]);
   // Names from a Mac have "ö" as two characters.
+  expect(rankMentions('Köln', ['Köln.md'], ['Köln.md'.normalize('NFD'), 'Kiel.md'])).toHaveLength(1);
   expect(rankMentions('Köln', [], ['Köln.md'.normalize('NFD'), 'Kiel.md'])).toHaveLength(1);
 });
 
