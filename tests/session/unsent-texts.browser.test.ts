@@ -4,6 +4,7 @@ import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { PanelView } from '../side-panels/testing/panel-view.ts';
 import { fixture } from '../side-panels/testing/sample-files.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
 import { ConversationView } from './testing/conversation-view.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
@@ -48,6 +49,32 @@ it('keeps the queue after a failed run until the user sends it, also when nobody
     'Delete the original',
     'Then tell everybody',
   ]);
+});
+
+it('sends no queued prompt while the user is asked whether to delete them', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const runs = [gate(), gate()];
+  const [first, second] = runs.map((run) => () => run.wait().then(() => 'Copied.'));
+  model.reply(...[first, second].filter((reply) => reply !== undefined), 'Told.');
+  const answer = async (name: string) => {
+    await view.button('关闭队列面板').click();
+    const question = page.getByRole('dialog');
+    await question.waitFor();
+    runs.shift()?.open();
+    await view.idle();
+    await question.getByRole('button', { name }).click();
+    await question.waitFor({ state: 'detached' });
+  };
+  await view.start('Copy it');
+  await view.send('Copy it again');
+  await answer('取消');
+  await until('the queued prompt', () => model.calls.length === 2);
+  await view.send('Delete the original');
+  await answer('删除');
+  await view.main.getByRole('region', { name: /消息队列/ }).waitFor({ state: 'detached' });
+  await view.send('Tell everybody');
+  await view.says('Told.');
+  expect(model.calls.map(({ prompts }) => prompts.at(-1))).toEqual(['Copy it', 'Copy it again', 'Tell everybody']);
 });
 
 it('keeps a queued prompt open for editing while another session is shown, and sends it when it is saved', async () => {
@@ -285,6 +312,51 @@ it('takes files, commands and pictures from the project that is chosen for a new
   expect(prompt).toContain(join(folder, 'genome.txt'));
   expect(prompt).toContain(join(folder, '.zarn', '.velmor', 'uploads'));
   expect(prompt).not.toContain(workspace.path);
+});
+
+it('sends a begun task in the project for which it was written, whatever the user looks at meanwhile', async () => {
+  const { home, page, program, agent, start, work, workspace, model, view } = await userWithScriptedModel();
+  const folder = home.makeFolder('lab');
+  const lab = await agent.addWorkspace(folder, 'allow');
+  await program.fetch('app://workspace/select', { workspaceId: workspace.id });
+  await work.reload();
+  const sidebar = new WorkSidebar(program);
+  const newTask = (shown = page) => shown.getByRole('complementary').getByRole('button', { name: '新任务' }).click();
+  const project = (path: string, shown = view) => shown.main.getByTitle(path, { exact: true }).waitFor();
+  await sidebar.addSession(lab.id, 'Results');
+
+  await view.editor.click();
+  await page.keyboard.type('Sum up the salaries');
+  await sidebar.workspaceRow(lab.id).click();
+  await project(workspace.path);
+  await view.open('Results');
+  await newTask();
+  await project(workspace.path);
+  await view.button('默认权限').waitFor();
+
+  await view.open('Results');
+  await program.stop();
+  const restarted = (await start()).program;
+  const [again, next, rows] = [restarted.page, new ConversationView(restarted.page), new WorkSidebar(restarted)];
+  await newTask(again);
+  await project(workspace.path, next);
+  model.reply('Summed up.');
+  await next.editor.click();
+  await again.keyboard.press('Enter');
+  await next.says('Summed up.');
+  expect(model.calls[0]?.system).toContain(workspace.path);
+
+  // An empty one belongs to the selected project, and a begun one moves at the user's wish.
+  await rows.workspaceRow(lab.id).click();
+  await next.open('Results');
+  await newTask(again);
+  await project(folder, next);
+  await next.editor.click();
+  await again.keyboard.type('Compare the results');
+  await rows.workspaceRow(workspace.id).hover();
+  await rows.workspace(workspace.id).getByRole('button', { name: '新对话' }).first().click();
+  await project(workspace.path, next);
+  expect(await next.editor.innerText()).toBe('Compare the results');
 });
 
 it('writes into the composer what is typed while nothing takes it, but never behind an open menu', async () => {

@@ -89,8 +89,9 @@ it('types into the composer after a project was created or chosen', async () => 
 
   await sidebar.workspaceRow(other.id).click();
   await typed.waitFor();
-  await picker.filter({ hasText: 'Other' }).click();
-  await page.getByRole('menuitemradio', { name: 'Report' }).click();
+  // What was written for one project does not move to another that is only looked at.
+  await picker.filter({ hasText: 'Report' }).click();
+  await page.getByRole('menuitemradio', { name: 'Other' }).click();
   await typed.waitFor();
 
   const session = sidebar

@@ -1,5 +1,7 @@
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { afterEach, expect, test, vi } from 'vitest';
+import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { installTestHost, success, toasts } from '../../shell/testing/test-host.ts';
 import { FileProvider, useFileContext } from './file-provider.tsx';
 
@@ -49,4 +51,39 @@ test('a copied picture file is attached from its path, and any other picture as 
   expect(toasts()).toEqual(['每个文件最多20M，仅支持pdf、jpg、png格式']);
   await act(() => result.current.handleClipboardUpload([copied('image.png')]));
   expect(host.got('chatUploadFile')).toEqual([{ filePath: '/pictures/a.PNG' }, { filePath: image.filePath }]);
+});
+
+test('uploaded files are still attached after a reload, except those that are gone', async () => {
+  claimUnsentTexts('13800138000');
+  const chosen = ['/kept.pdf', '/gone.pdf', '/unread.pdf'].map((filePath) => {
+    return { filePath, fileExtension: 'pdf', fileSize: 1, originalName: filePath.slice(1) };
+  });
+  const image = {
+    filePath: '/temp/clipboard_1.jpg',
+    fileExtension: 'jpg',
+    fileSize: 1,
+    originalName: 'clipboard_1.jpg',
+  };
+  installTestHost({
+    chooseChatFile: () => success(chosen.shift() ?? null),
+    clipboardUpload: () => success(image),
+    chatUploadFile: (params) => {
+      const { filePath } = fieldsOf(params);
+      return filePath === '/unread.pdf' ? new Promise(() => {}) : success({ fileKey: `key of ${filePath}` });
+    },
+    'fileOps:infoBatch': () => success({ '/kept.pdf': true, '/gone.pdf': false }),
+  });
+  const open = () => renderHook(useFileContext, { wrapper: FileProvider });
+  const before = open();
+  await act(() => before.result.current.handleClipboardUpload([]));
+  for (const _ of [1, 2]) await act(() => before.result.current.handleFileUpload());
+  await act(async () => void before.result.current.handleFileUpload());
+  expect(before.result.current.fileList).toHaveLength(4);
+  before.unmount();
+
+  const { result } = open();
+  const keys = () => result.current.fileList.map(({ fileKey }) => fileKey);
+  await waitFor(() => expect(keys()).toEqual(['key of /temp/clipboard_1.jpg', 'key of /kept.pdf']));
+  act(() => result.current.setFileList([]));
+  expect(open().result.current.fileList).toEqual([]);
 });

@@ -1,11 +1,13 @@
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ImageFile } from '@velmor/shared/actions/account';
-import { createContext, type ReactNode, useMemo, useRef, useState } from 'react';
+import { createContext, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { fileOpsClient } from '../../shell/host/file-ops-client.ts';
 import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { toast } from '../../shell/kit/toast.ts';
 import { useProvided } from '../../shell/state/provided.ts';
 import type { ChatAttachment, CloudFileMeta } from '../model/attachment.ts';
@@ -36,15 +38,17 @@ const FileContext = createContext<FileState | null>(null);
 /** What the host's dialog lets the user choose, "tool.uploadHint" says. */
 const ACCEPTED_PICTURE = /\.(?:jpe?g|png)$/i;
 const LARGEST_FILE_BYTES = 20_971_520;
+const STORED_NAME = 'chat-files';
 const NO_PREVIEW = { shown: false, name: '', url: '' };
 
 /**
- * The attachments of the cloud chat. This code is loaded before the login view shows, so it may not import the kit's
+ * The attachments of the cloud chat. Like the question's text, the uploaded ones are also stored, for a reload and a
+ * restart. This code is loaded before the login view shows, so it may not import the kit's
  * views.
  */
 export function FileProvider({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
-  const [fileList, setFileList] = useState<ChatAttachment[]>([]);
+  const [fileList, setFileList] = useState(storedFiles);
   const [uploading, setUploading] = useState(false);
   const [preview, setPreview] = useState(NO_PREVIEW);
   /** The latest upload of each file in the list, by its path. */
@@ -62,10 +66,13 @@ export function FileProvider({ children }: { children: ReactNode }) {
       uploads.current.delete(filePath);
       setFileList((list) => list.filter((each) => each.filePath !== filePath));
     };
-    const addFile = async ({ filePath, fileExtension, fileSize, originalName = '' }: ImageFile) => {
+    const addFile = async (
+      { filePath, fileExtension, fileSize, originalName = '' }: ImageFile,
+      isTemporary = false,
+    ) => {
       const upload = Symbol(filePath);
       uploads.current.set(filePath, upload);
-      const added = { filePath, fileExtension, fileSize, originalName, status: 0, fileKey: '' };
+      const added = { filePath, fileExtension, fileSize, originalName, isTemporary, status: 0, fileKey: '' };
       const replace = (file: ChatAttachment) => (list: ChatAttachment[]) =>
         list.map((each) => (each.filePath === filePath ? file : each));
       // A file that is chosen again may have been changed since.
@@ -80,10 +87,13 @@ export function FileProvider({ children }: { children: ReactNode }) {
       handleFileRemove({ filePath });
       toast.error(uploaded?.msg || t('fileOps.uploadFailed'));
     };
-    const addChosenFile = async ({ code, data, msg }: ActionResult<ImageFile> | ActionResult<null>) => {
+    const addChosenFile = async (
+      { code, data, msg }: ActionResult<ImageFile> | ActionResult<null>,
+      isTemporary?: boolean,
+    ) => {
       if (code !== 0) return;
       if (!data) return toast.error(msg);
-      await addFile(data);
+      await addFile(data, isTemporary);
     };
     const closePreview = () => {
       latestPreview.current += 1;
@@ -114,12 +124,12 @@ export function FileProvider({ children }: { children: ReactNode }) {
       async handleClipboardUpload(pictures: readonly File[]) {
         try {
           const copied = (await Promise.all(pictures.map(copiedFile))).filter((file) => file !== null);
-          if (copied.length === 0) return await addChosenFile(await classicChatApi.clipboardUpload());
+          if (copied.length === 0) return await addChosenFile(await classicChatApi.clipboardUpload(), true);
           const accepted = copied.filter(
             ({ filePath, fileSize }) => ACCEPTED_PICTURE.test(filePath) && fileSize <= LARGEST_FILE_BYTES,
           );
           if (accepted.length < copied.length) toast.error(t('tool.uploadHint'));
-          await Promise.all(accepted.map(addFile));
+          await Promise.all(accepted.map((file) => addFile(file)));
         } catch (error) {
           logged(error);
           toast.error(t('fileOps.uploadFailed'));
@@ -144,6 +154,13 @@ export function FileProvider({ children }: { children: ReactNode }) {
     };
   }, [t]);
 
+  useEffect(() => {
+    const uploaded = fileList.filter(({ status }) => status === 1);
+    writeUnsentText(STORED_NAME, uploaded.length > 0 ? uploaded : null);
+  }, [fileList]);
+  useEffect(() => {
+    void missingFiles(storedFiles()).then((missing) => missing.forEach(operations.handleFileRemove), logged);
+  }, [operations]);
   useSignOut(operations.handlePreviewClose);
   useHubEvent('otherUserSignedIn', () => operations.setFileList([]));
 
@@ -156,6 +173,22 @@ export function FileProvider({ children }: { children: ReactNode }) {
 
 export function useFileContext(): FileState {
   return useProvided(FileContext, 'useFileContext must be used within a FileProvider');
+}
+
+function storedFiles(): ChatAttachment[] {
+  const stored = readUnsentText(STORED_NAME);
+  return Array.isArray(stored) ? stored : [];
+}
+
+/** Those that the user has deleted or moved since. */
+async function missingFiles(files: ChatAttachment[]): Promise<ChatAttachment[]> {
+  const own = files.filter(({ isTemporary }) => !isTemporary);
+  if (own.length === 0) return [];
+  const { data } = await fileOpsClient.infoBatch(
+    own.map(({ filePath }) => filePath),
+    SILENT,
+  );
+  return own.filter(({ filePath }) => data?.[filePath] === false);
 }
 
 /** Null for a picture without a file, such as a screenshot. The host reads it from the clipboard. */

@@ -10,6 +10,8 @@ export interface ChatAttachment {
   fileKey: string;
   fileSize: number;
   originalName: string;
+  /** The file was made of a copied image, and is deleted with the program's end. The uploaded one stays. */
+  isTemporary?: boolean;
 }
 
 /** The cloud's record of an uploaded file. */

@@ -1,4 +1,5 @@
 import type { WorkTask, WorkTaskMessage, WorkTaskStatus, WorkTaskWorkspace } from '@velmor/shared/actions/work-task';
+import { searchForm } from '@velmor/shared/search-form';
 import { i18n, type Translate } from '../../shell/base/translation.ts';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -17,11 +18,11 @@ export const isAtWork = (status: WorkTaskStatus): boolean => status === 'running
 
 /** The tasks of the last week for a blank query, else those with the query in their title or prompt. */
 export function searchTasks(tasks: WorkTask[], query: string, now = Date.now()): WorkTask[] {
-  const wanted = query.toLowerCase();
+  const wanted = searchForm(query);
   const matches = ({ title, prompt, createdAt }: WorkTask) =>
     query.trim() === ''
       ? createdAt > now - RECENT_MS
-      : title.toLowerCase().includes(wanted) || prompt.toLowerCase().includes(wanted);
+      : searchForm(title).includes(wanted) || searchForm(prompt).includes(wanted);
   return tasks.filter(matches).slice(0, MAX_RESULTS);
 }
 

@@ -173,6 +173,19 @@ test('Escape closes the form first, and a refused task keeps its texts', async (
   expect(screen.queryByText('当前数字员工仅支持本地工作区执行', { selector: 'p' })).toBeNull();
 });
 
+test('a pasted description that is too long stays whole, and is not sent before it is shorter', async () => {
+  showHub();
+  await writeTask();
+  const description = screen.getByLabelText('任务描述（可选）', { selector: 'textarea' });
+  await userEvent.click(description);
+  await userEvent.paste('x'.repeat(10_001));
+  expect(description).toHaveProperty('value.length', 10_001);
+  screen.getByText('10001 / 10000');
+  expect([button('保存任务').disabled, button('交给员工执行').disabled]).toEqual([true, true]);
+  fireEvent.change(description, { target: { value: 'x'.repeat(10_000) } });
+  expect([button('保存任务').disabled, button('交给员工执行').disabled]).toEqual([false, false]);
+});
+
 test('while the form is open, "new task" puts the focus into it and keeps its texts', async () => {
   showHub();
   await writeTask();

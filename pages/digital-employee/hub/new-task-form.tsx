@@ -45,8 +45,14 @@ export function NewTaskForm(props: NewTaskFormProps) {
   useEscape(true, () => !busy && leave(onCancel));
 
   const assignable = assignableEmployees(employees, draft.workspaceId);
+  const titleExcess = excessOf(draft.title, MAX_TITLE_LENGTH);
+  const descriptionExcess = excessOf(draft.description, MAX_DESCRIPTION_LENGTH);
   const ready =
-    draft.workspaceId !== '' && assignable.some(({ id }) => id === draft.employeeId) && draft.title.trim() !== '';
+    draft.workspaceId !== '' &&
+    assignable.some(({ id }) => id === draft.employeeId) &&
+    draft.title.trim() !== '' &&
+    !titleExcess &&
+    !descriptionExcess;
   const bind = (key: 'title' | 'description' | 'regressionCommand' | 'regressionWorkingDirectory') => ({
     value: draft[key],
     onChange: ({ target }: { target: { value: string } }) => onChange({ [key]: target.value }),
@@ -68,11 +74,11 @@ export function NewTaskForm(props: NewTaskFormProps) {
           {t('halden.employeeManagement.newTask')}
         </h2>
         <PlaceFields {...props} assignable={assignable} />
-        <Field label={t('halden.employeeManagement.taskTitle')}>
-          {(id) => <Input id={id} required maxLength={MAX_TITLE_LENGTH} {...bind('title')} />}
+        <Field label={t('halden.employeeManagement.taskTitle')} hint={titleExcess}>
+          {(id) => <Input id={id} required status={titleExcess && 'error'} {...bind('title')} />}
         </Field>
-        <Field label={t('halden.employeeTaskActions.description')}>
-          {(id) => <Input.TextArea id={id} rows={3} maxLength={MAX_DESCRIPTION_LENGTH} {...bind('description')} />}
+        <Field label={t('halden.employeeTaskActions.description')} hint={descriptionExcess}>
+          {(id) => <Input.TextArea id={id} rows={3} status={descriptionExcess && 'error'} {...bind('description')} />}
         </Field>
         <Field label={t('halden.employeeManagement.deliveryMode')}>
           {(id) => (
@@ -112,6 +118,9 @@ export function NewTaskForm(props: NewTaskFormProps) {
     </ConfigProvider>
   );
 }
+
+/** A pasted text that is too long stays whole, and its length is shown until the user has shortened it. */
+const excessOf = (text: string, max: number) => (text.length > max ? `${text.length} / ${max}` : undefined);
 
 function PlaceFields(props: Omit<NewTaskFormProps, 'ref'> & { assignable: readonly EmployeeRecord[] }) {
   const { draft, busy, assignable, workspaces, workspaceCapabilities, onChange } = props;

@@ -178,8 +178,8 @@ test('a new task shows the permission mode of its workspace before the host has 
 });
 
 test('closing the queue deletes its prompts only after a question', async () => {
-  const onClear = vi.fn();
-  const handlers = { onRemove() {}, onEdit() {}, onReorder() {}, onEditingChange() {}, onClear };
+  const [onClear, onClearQuestion] = [vi.fn(), vi.fn()];
+  const handlers = { onRemove() {}, onEdit() {}, onReorder() {}, onEditingChange() {}, onClear, onClearQuestion };
   const items = [{ id: 'q', text: 'Then the tests', editorParts: [], createdAt: 0 }];
   render(<PromptQueueList items={items} openEdit={null} {...handlers} />, { wrapper: KitProvider });
   fireEvent.click(screen.getByRole('button', { name: '关闭队列面板' }));
@@ -187,4 +187,6 @@ test('closing the queue deletes its prompts only after a question', async () => 
   expect(onClear).not.toHaveBeenCalled();
   fireEvent.click(confirm);
   await vi.waitFor(() => expect(onClear).toHaveBeenCalledOnce());
+  // The queue waits for the answer.
+  expect(onClearQuestion.mock.calls).toEqual([[true], [false]]);
 });

@@ -174,7 +174,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     // One frame later the editor has its handle.
     const frame = requestAnimationFrame(startTyping);
     return () => cancelAnimationFrame(frame);
-  }, [disabled, workspaceId, selectedSessionId, resets, startTyping]);
+  }, [disabled, workspaceId, selectedWsId, selectedSessionId, resets, startTyping]);
 
   async function submit() {
     if (warming) return showInfo(t('session.receivedConnecting'));

@@ -21,6 +21,7 @@ test('a changed entry is not discarded without a question', async () => {
         onEdit={ignore}
         onReorder={ignore}
         onClear={ignore}
+        onClearQuestion={ignore}
         onEditingChange={ignore}
       />
     </KitProvider>,

@@ -42,13 +42,16 @@ interface PromptQueueListProps {
   onReorder(from: number, to: number): void;
   onSendOne?(id: string): void;
   onClear(): void;
+  /** The user is asked whether to clear the queue, or has answered. */
+  onClearQuestion(open: boolean): void;
   /** Gets an empty id and text when the editing ends. */
   onEditingChange(id: string, text: string): void;
 }
 
 /** The panel above the composer with the prompts that wait for the end of the run. */
 export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueListProps) {
-  const { items, openEdit, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onEditingChange } = props;
+  const { items, openEdit, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onClearQuestion, onEditingChange } =
+    props;
   const { t } = useTranslation();
   const confirm = useConfirm();
   const listId = useId();
@@ -113,7 +116,8 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
   }
 
   /** Closing the panel deletes the prompts, which its button does not show. */
-  const askToClear = () =>
+  const askToClear = () => {
+    onClearQuestion(true);
     confirm({
       danger: true,
       title: t('session.clearQueue'),
@@ -121,9 +125,12 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
       confirmText: t('common.delete'),
       async onConfirm() {
         onClear();
+        onClearQuestion(false);
         return true;
       },
+      onCancel: () => onClearQuestion(false),
     });
+  };
 
   const title = t('session.queueTitle', { count: items.length });
   const Chevron = expanded ? ChevronDown : ChevronUp;

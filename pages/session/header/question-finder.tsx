@@ -1,3 +1,4 @@
+import { searchForm } from '@velmor/shared/search-form';
 import { ChevronRight, Search, TextSearch } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -9,8 +10,8 @@ import { DROPDOWN_NOTE, DROPDOWN_ROW, HeaderDropdown } from './header-dropdown.t
 export function QuestionFinder({ questions }: { questions: readonly UserQuestion[] }) {
   const { t } = useTranslation();
   const [search, setSearch] = useState('');
-  const wanted = search.trim() === '' ? '' : search.toLowerCase();
-  const found = questions.filter(({ text }) => text.toLowerCase().includes(wanted));
+  const wanted = search.trim() === '' ? '' : searchForm(search);
+  const found = questions.filter(({ text }) => searchForm(text).includes(wanted));
 
   return (
     <HeaderDropdown icon={TextSearch} title={t('sessionHeader.searchAndQuestions')}>

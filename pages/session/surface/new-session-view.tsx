@@ -6,22 +6,21 @@ import { TitleBar } from '../../shell/state/title-bar.tsx';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { Composer } from '../composer/composer.tsx';
 import type { PromptSetup } from './state/use-prompt-setup.ts';
-import type { PromptTarget } from './state/use-prompt-target.ts';
+import type { Selection } from './state/use-selection.ts';
 import type { SessionCreation } from './state/use-session-creation.ts';
 
 /** Workspaces of these presets are made for one kind of task, so their composer offers no other workspace. */
 const FIXED_WORKSPACE_PRESETS = ['science', 'design'];
 
 interface NewSessionViewProps {
-  /** The preset of the selected workspace, which may differ from that of the target. */
-  selectedPreset: string | undefined;
-  target: PromptTarget;
-  composerProps: PromptSetup['composerProps'];
+  selection: Selection;
+  setup: PromptSetup;
   creation: SessionCreation;
 }
 
 /** The welcome and the composer for the first prompt of a session. */
-export function NewSessionView({ selectedPreset, target, composerProps, creation }: NewSessionViewProps) {
+export function NewSessionView({ selection, setup, creation }: NewSessionViewProps) {
+  const { target, composerProps } = setup;
   const { preset } = target;
   const { preparing, draft, teamConnectionIssue } = creation;
   const { t } = useTranslation();
@@ -31,6 +30,11 @@ export function NewSessionView({ selectedPreset, target, composerProps, creation
     agentDisplayName: draft.displayName || t('halden.agentTeams.sessionNameFallback'),
     workspaceSelection: { value: draft.workspaceId, onChange: creation.changeDraftWorkspace, localOnly: true },
   };
+  // The text may be for another workspace than the selected one, and the user must see that.
+  const choosesWorkspace =
+    draft !== null ||
+    target.workspaceId !== selection.workspaceId ||
+    !FIXED_WORKSPACE_PRESETS.includes(selection.preset ?? '');
 
   return (
     <>
@@ -68,7 +72,7 @@ export function NewSessionView({ selectedPreset, target, composerProps, creation
           <Composer
             key={creation.taskCount}
             {...composerProps}
-            workspaceSelection={{ value: target.workspaceId, onChange: target.choose }}
+            workspaceSelection={{ value: target.workspaceId, onChange: composerProps.drafts.chooseWorkspace }}
             {...teamProps}
             onSend={creation.createSessionAndSend}
             onAbort={creation.cancel}
@@ -77,7 +81,7 @@ export function NewSessionView({ selectedPreset, target, composerProps, creation
             showWelcomeIcon
             welcomePreparing={preparing}
             preset={preset}
-            showWorkspaceSelector={draft !== null || !FIXED_WORKSPACE_PRESETS.includes(selectedPreset ?? '')}
+            showWorkspaceSelector={choosesWorkspace}
           />
         </div>
       </div>

@@ -21,7 +21,6 @@ import { useAgentBrowsing } from './state/use-agent-browsing.ts';
 import { useBrowserPlacement } from './state/use-browser-placement.ts';
 import { useDeleteAllowed } from './state/use-delete-allowed.ts';
 import { usePromptSetup } from './state/use-prompt-setup.ts';
-import { usePromptTarget } from './state/use-prompt-target.ts';
 import { useSelection } from './state/use-selection.ts';
 import { useSessionCreation } from './state/use-session-creation.ts';
 import { useSessionSending } from './state/use-session-sending.ts';
@@ -39,8 +38,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const runtime = useSessionRuntime();
   const [pickingModel, setPickingModel] = useState(false);
   const onPickModel = useCallback(() => setPickingModel(true), []);
-  const target = usePromptTarget(selection);
-  const setup = usePromptSetup(target, runtime, onPickModel);
+  const setup = usePromptSetup(selection, runtime, onPickModel);
   const { models } = setup;
   const closePicker = useCallback(() => setPickingModel(false), []);
   const pickModel = useStableCallback((provider: string, model: string, displayName: string) => {
@@ -63,8 +61,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
     if (!selection.workspaceId) return <EmptyState icon={FolderOpen} title={t('session.selectWorkspaceFirst')} />;
     // A session that was just created opens out of this view, in which the user may be writing on.
     if (!selection.sessionId || (creation.opening && !showsSession && !runtime.error)) {
-      const parts = { target, creation, composerProps: setup.composerProps };
-      return <NewSessionView {...parts} selectedPreset={selection.preset} />;
+      return <NewSessionView selection={selection} setup={setup} creation={creation} />;
     }
     // Also while it is being loaded: the user may be writing already.
     if (showsSession || runtime.loading || !runtime.error) {

@@ -36,6 +36,8 @@ interface WindowEvents {
   /** The text that replaces the editor's content. */
   'composer:prefill': string;
   'composer:clearSlashes': undefined;
+  /** The id of the workspace that the user has chosen for the new task, also if its text was written for another one. */
+  'composer:chooseWorkspace': string;
   'composer:focus': undefined;
   'artifact:focus': { path: string };
   'artifact:list': undefined;

@@ -1,3 +1,4 @@
+import { searchForm } from '@velmor/shared/search-form';
 import { ChevronRight } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
@@ -164,8 +165,11 @@ const FileTreeNode = memo(function FileTreeNode(props: FileTreeNodeProps) {
   );
 });
 
-function HighlightedName({ name, filter }: { name: string; filter: string }) {
-  const start = filter ? name.toLowerCase().indexOf(filter) : -1;
+function HighlightedName(props: { name: string; filter: string }) {
+  const { filter } = props;
+  // The filter's position counts each accented letter as one character.
+  const name = props.name.normalize();
+  const start = filter ? searchForm(name).indexOf(filter) : -1;
   const end = start + filter.length;
   return (
     <span className="truncate [font-variant-ligatures:none] [text-autospace:no-autospace]">

@@ -1,3 +1,4 @@
+import { searchForm } from '@velmor/shared/search-form';
 import { Eye, EyeOff, FolderOpen, RefreshCw, Search, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
@@ -35,7 +36,7 @@ export function FilesPanel(props: FilesPanelProps) {
   const { t } = useTranslation();
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
-  const filter = useDebouncedValue(text, FILTER_DELAY_MS).trim().toLowerCase();
+  const filter = searchForm(useDebouncedValue(text, FILTER_DELAY_MS).trim());
   const [showIgnored, setShowIgnored] = useState(false);
   const matcher = useIgnoreMatcher(tree, props.events, props.fileSessionId);
   const [menu, setMenu] = useState<MenuRequest | null>(null);

@@ -71,7 +71,7 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
     const rowActions: RowActions = {
       onSelectWorkspace: (id) => navigation.switchWorkspace(id),
       onOpenSession: (workspaceId, sessionId) => navigation.openSession(workspaceId, sessionId),
-      onCreateTaskInWorkspace: (id) => navigation.newTask(id),
+      onCreateTaskInWorkspace: (id) => navigation.newTaskIn(id),
       onWorkspaceSettings: (id) => navigation.openSettings(id),
 
       onPinSession: (workspaceId, session) => sessions.pin(workspaceId, session),

@@ -92,6 +92,12 @@ export class SidebarNavigation {
     dispatchWindowEvent('composer:clearSlashes');
   }
 
+  /** For a workspace that the user has named, to which a text for a new task then moves. */
+  newTaskIn(workspaceId: string): void {
+    this.newTask(workspaceId);
+    dispatchWindowEvent('composer:chooseWorkspace', workspaceId);
+  }
+
   openSettings(workspaceId: string): void {
     this.select(workspaceId);
     dispatchWindowEvent('halden:openSettings', { tab: 'agents' });

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { searchForm } from '@velmor/shared/search-form';
 
 const SKIPPED_FOLDERS = new Set(['.git', 'node_modules']);
 
@@ -15,7 +16,7 @@ interface FileQuery {
 
 /** The paths below a folder, the nearest first. Folders end with "/". Links are not followed. */
 export async function findFiles(root: string, { text, withFolders, limit }: FileQuery): Promise<string[]> {
-  const wanted = text.toLowerCase();
+  const wanted = searchForm(text);
   const found: string[] = [];
   const folders = [''];
   let visited = 0;
@@ -27,7 +28,7 @@ export async function findFiles(root: string, { text, withFolders, limit }: File
     for (const entry of entries.filter(({ name }) => !SKIPPED_FOLDERS.has(name))) {
       const path = `${folder}${entry.name}${entry.isDirectory() ? '/' : ''}`;
       if (entry.isDirectory()) folders.push(path);
-      if ((withFolders || !entry.isDirectory()) && path.toLowerCase().includes(wanted)) found.push(path);
+      if ((withFolders || !entry.isDirectory()) && searchForm(path).includes(wanted)) found.push(path);
     }
   }
   return found.slice(0, limit);

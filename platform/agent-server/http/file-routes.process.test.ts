@@ -37,10 +37,14 @@ test('a file session reads the plain files of its workspace and nothing else, un
 });
 
 test('files are found by their path, the nearest first', async () => {
-  const files = { 'src/deep/Plan.md': '', 'plan.txt': '', 'plans/a': '', 'node_modules/plan.js': '' };
+  const fromMac = 'Schriftsätze.md'.normalize('NFD');
+  const files = { 'src/deep/Plan.md': '', 'plan.txt': '', 'plans/a': '', 'node_modules/plan.js': '', [fromMac]: '' };
   const server = await startedServer({ files });
   const find = (query: string) => server.ok('GET', `${server.agent}/find/file?query=PLAN&${query}`);
   expect(await find('dirs=true')).toEqual(['plan.txt', 'plans/', 'plans/a', 'src/deep/Plan.md']);
   expect(await find('limit=1')).toEqual(['plan.txt']);
   expect(await find('directory=src')).toEqual(['src/deep/Plan.md']);
+  expect(await server.ok('GET', `${server.agent}/find/file?query=${encodeURIComponent('schriftsä')}`)).toEqual([
+    fromMac,
+  ]);
 });

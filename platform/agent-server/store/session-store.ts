@@ -4,6 +4,7 @@ import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession, ModelChoice, RunOutcome, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
 import { isDatabaseDamaged } from '@velmor/shared/database-faults';
+import { searchForm } from '@velmor/shared/search-form';
 import { newId } from '../identifiers.ts';
 import { Database, type Row } from './database.ts';
 import { FreedSpace } from './freed-space.ts';
@@ -614,5 +615,5 @@ function partText(row: Row): string {
 
 /** The form of a title for searches. SQLite itself ignores the case of English letters only. */
 function titleKey(text: string): string {
-  return text.toLowerCase();
+  return searchForm(text);
 }

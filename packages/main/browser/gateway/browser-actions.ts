@@ -6,6 +6,7 @@ import type { PageViews } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { BrowserScope, BrowserStatus, BrowserTabActions } from '@velmor/shared/actions/browser';
 import { NO_MORE_TABS } from '@velmor/shared/actions/browser-tab';
+import { existingPathOf } from '@velmor/shared/existing-path';
 import type { AwayFolderOf } from '../../agent-server/workspaces/away-folder.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -207,7 +208,7 @@ function statusOf(scope: BrowserScope, { scopes, service, gateway }: BrowserActi
 }
 
 function urlOfLocalFile(path: string, action: string, log: Logger): string {
-  const checked = checkLocalFilePath(path);
+  const checked = checkLocalFilePath(existingPathOf(path));
   if ('path' in checked) return pathToFileURL(checked.path).href;
   log.warn(`[Bridge:browser] ${action} rejected: ${checked.error}`);
   return fail(checked.error, REFUSED);

@@ -14,6 +14,7 @@ import {
 import { basename, dirname, extname, join } from 'node:path';
 import type { Dialogs, OpenResult } from '@velmor/desktop-shell';
 import type { LocalFileInfo } from '@velmor/shared/actions/file-ops';
+import { existingPathOf } from '@velmor/shared/existing-path';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { makeFolder } from '@velmor/shared/make-folder';
 import type { Logger } from '../base/host-logger.ts';
@@ -51,7 +52,8 @@ const FALLBACKS = {
 };
 
 /**
- * The actions that begin with "fileOps:". Paths are used as given and are not limited to a workspace.
+ * The actions that begin with "fileOps:". Paths are not limited to a workspace. They are used as given,
+ * except that reading and writing find a file whose name has another Unicode form.
  * Writes are synchronous, so two requests for one file take effect in the order in which a page sent them.
  */
 export function registerFileOperations(
@@ -82,7 +84,7 @@ export function registerFileOperations(
   actions.on('fileOps:list', (params) => attempt('list', () => listFolder(params.dirPath)));
   actions.on('fileOps:info', (params) => attempt('info', () => fileInfoOf(params.filePath)));
   actions.on('fileOps:infoBatch', async (params) => success(await whichAreFiles(textsOf(fieldsOf(params).filePaths))));
-  actions.on('fileOps:exists', (params) => success(existsSync(params?.filePath)));
+  actions.on('fileOps:exists', (params) => success(existsSync(existingPathOf(String(params?.filePath ?? '')))));
   actions.on('fileOps:search', (params) =>
     attempt('search', () => searchNames(params.dirPath, params.pattern, params.options)),
   );
@@ -149,7 +151,7 @@ function firstPathOf({ canceled, filePaths }: OpenResult): string | null {
 }
 
 function readWhole(path: string): Buffer {
-  return readRegularFile(path, MAX_READ_BYTES);
+  return readRegularFile(existingPathOf(path), MAX_READ_BYTES);
 }
 
 function previewOf(path: string, maxLength = DEFAULT_PREVIEW_LENGTH): string {
@@ -157,7 +159,8 @@ function previewOf(path: string, maxLength = DEFAULT_PREVIEW_LENGTH): string {
   return text.length > maxLength ? `${text.slice(0, maxLength)}…` : text;
 }
 
-function fileInfoOf(path: string): LocalFileInfo {
+function fileInfoOf(given: string): LocalFileInfo {
+  const path = existingPathOf(given);
   const stats = statSync(path);
   return {
     name: basename(path),
@@ -182,7 +185,9 @@ function listFolder(path: string) {
 
 async function whichAreFiles(paths: string[]): Promise<Record<string, boolean>> {
   const distinct = [...new Set(paths)].filter((path) => path !== '');
-  return Object.fromEntries(await Promise.all(distinct.map(async (path) => [path, await isRegularFile(path)])));
+  return Object.fromEntries(
+    await Promise.all(distinct.map(async (path) => [path, await isRegularFile(existingPathOf(path))])),
+  );
 }
 
 /** Depth-first. Links to folders are not followed, so a link loop is harmless. */
@@ -202,13 +207,15 @@ function searchNames(root: string, pattern: string, options?: { recursive?: bool
   return found;
 }
 
-function createFile(path: string, content: string | Buffer): void {
+function createFile(given: string, content: string | Buffer): void {
+  const path = existingPathOf(given);
   makeFolder(dirname(path));
   writeWhole(path, content);
 }
 
 /** Writes a file so that a full disk leaves the old content, or no new file. */
-function writeWhole(path: string, content: string | Buffer): void {
+function writeWhole(given: string, content: string | Buffer): void {
+  const path = existingPathOf(given);
   const present = statSync(path, { throwIfNoEntry: false });
   const target = present ? realpathSync(path) : join(realpathSync(dirname(path)), basename(path));
   // Replacing a file would get past its write protection.

@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { ShellWindow, WindowSystem } from '@velmor/desktop-shell';
+import { existingPathOf } from '@velmor/shared/existing-path';
 import type { Logger } from '../base/host-logger.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { Refusal, resultOf } from '../channel/action-results.ts';
@@ -142,7 +143,8 @@ function firstLoadOf({ page }: ShellWindow): Promise<void> {
   });
 }
 
-async function readLocal(path: string | undefined, log: Logger) {
+async function readLocal(given: string | undefined, log: Logger) {
+  const path = given && existingPathOf(given);
   if (!path) {
     log.warn('[FilePreview] readLocal rejected: path is empty');
     throw new Refusal('缺少 path 参数');

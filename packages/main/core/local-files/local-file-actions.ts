@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { Dialogs, SystemServices } from '@velmor/desktop-shell';
+import { existingPathOf } from '@velmor/shared/existing-path';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../base/error-message.ts';
 import type { Logger } from '../base/host-logger.ts';
@@ -52,7 +53,7 @@ export function registerLocalFileActions(actions: ActionDispatcher, { dialogs, s
   // These two answer without a message, because the page shows its own. The cause goes to the log.
   actions.on('localFile:listApps', async (params) => {
     try {
-      return { code: 0, data: await listAppsForFile(params.path), msg: '' };
+      return { code: 0, data: await listAppsForFile(existingPathOf(params.path)), msg: '' };
     } catch (error) {
       log.warn('[LocalFile] listApps failed:', error);
       return { code: -1, data: [], msg: '' };
@@ -60,8 +61,9 @@ export function registerLocalFileActions(actions: ActionDispatcher, { dialogs, s
   });
   actions.on('localFile:open', async (params) => {
     try {
-      if (params.appId === undefined) await openWithDefaultApp(params.path, system);
-      else await openWithApp(params.path, params.appId);
+      const path = existingPathOf(params.path);
+      if (params.appId === undefined) await openWithDefaultApp(path, system);
+      else await openWithApp(path, params.appId);
       return { code: 0, data: null, msg: '' };
     } catch (error) {
       log.warn('[LocalFile] open failed:', error);
@@ -81,7 +83,7 @@ export function registerLocalFileActions(actions: ActionDispatcher, { dialogs, s
 /** A request passes the parameters directly, and a sent action passes `{params, event}`. */
 function pathOf(argument: unknown): string {
   const { path, params } = fieldsOf(argument);
-  return firstText(path, fieldsOf(params).path);
+  return existingPathOf(firstText(path, fieldsOf(params).path));
 }
 
 async function openWithDefaultApp(path: string, system: Desktop['system']): Promise<void> {

@@ -168,6 +168,19 @@ it.each([true, false])(
   },
 );
 
+it('finds a file from a Mac, whose name looks the same in another Unicode form', async () => {
+  const stored = 'Köln/Schriftsätze.md'.normalize('NFD');
+  const { root, at, ask, system } = host([stored]);
+  const filePath = at('Köln/Schriftsätze.md');
+  expect((await ask('searchLocalWorkspaceFiles', { path: root, query: 'schriftsä' })).data).toEqual([stored]);
+  expect((await ask('fileOps:infoBatch', { filePaths: [filePath] })).data).toEqual({ [filePath]: true });
+  expect((await ask('filePreview:readLocal', { path: filePath })).code).toBe(0);
+  await ask('revealInFinder', { path: filePath });
+  expect(system.revealInFolder).toHaveBeenCalledWith(at(stored));
+  await ask('fileOps:create', { filePath, content: 'New' });
+  expect([readdirSync(root).length, readFileSync(at(stored), 'utf8')]).toEqual([1, 'New']);
+});
+
 it('says why a path cannot be used', async () => {
   const { root, at, ask, system } = host(['file']);
   system.openPath.mockResolvedValue('no application');

@@ -2,6 +2,7 @@ import type { Dirent, Stats } from 'node:fs';
 import { opendir, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CatalogEntry } from '@velmor/shared/actions/local-file';
+import { searchForm } from '@velmor/shared/search-form';
 
 const MAX_DEPTH = 20;
 const MAX_RESULTS = 50;
@@ -13,7 +14,7 @@ const SLICE = 1000;
 /** The files whose relative path contains the query, breadth-first. Links are neither listed nor entered. */
 export async function searchWorkspaceFiles(root: string, query: string): Promise<string[]> {
   if (!(await stat(root)).isDirectory()) throw new Error('Workspace path is not a directory');
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchForm(query.trim());
   const found: string[] = [];
   // Relative paths with a final "/". The list grows while the loop runs.
   const folders = [''];
@@ -28,7 +29,7 @@ export async function searchWorkspaceFiles(root: string, query: string): Promise
       if (isIgnored(entry.name)) continue;
       const path = folder + entry.name;
       if (entry.isDirectory() && folders.length < MAX_FOLDERS) folders.push(`${path}/`);
-      if (entry.isFile() && path.toLowerCase().includes(wanted)) found.push(path);
+      if (entry.isFile() && searchForm(path).includes(wanted)) found.push(path);
       if (found.length === MAX_RESULTS) return found;
     }
   }

@@ -122,9 +122,10 @@ export class PromptQueue {
     this.change(this.key, (items) => items.filter((item) => item.id !== id));
   };
 
-  readonly clear = (): void => {
-    releasePreviews(this.items);
-    this.change(this.key, () => NO_ITEMS);
+  /** The user may have left the session whose queue is meant. */
+  readonly clear = (key = this.key): void => {
+    releasePreviews(this.itemsOf(key));
+    this.change(key, () => NO_ITEMS);
   };
 
   readonly edit = (id: string, text: string): void => {

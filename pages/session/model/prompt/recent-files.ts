@@ -1,4 +1,5 @@
 import { fieldsOf } from '@velmor/shared/is-record';
+import { searchForm } from '@velmor/shared/search-form';
 import { isInUploadsFolder } from '@velmor/shared/uploads-folder';
 
 export const MAX_RECENT_FILES = 10;
@@ -22,7 +23,7 @@ export function filesUsedByTools(messages: readonly MessageWithTools[], root: st
       const part = parts[position];
       if (part?.type !== 'tool' || !FILE_TOOLS.has(part.tool?.toLowerCase() ?? '')) continue;
       const path = recentPath(pathOfInput(part.state?.input), root);
-      if (path !== '' && !paths.has(path.toLowerCase())) paths.set(path.toLowerCase(), path);
+      if (path !== '' && !paths.has(searchForm(path))) paths.set(searchForm(path), path);
       if (paths.size === MAX_RECENT_FILES) return [...paths.values()];
     }
   }
@@ -42,10 +43,10 @@ export function recentPath(path: string, root: string | null | undefined): strin
   return target.startsWith(`${base}/`) ? target.slice(base.length + 1) : target;
 }
 
-/** Of paths that differ only in letter case, the first stays. */
+/** Of paths that differ only in letter case or Unicode form, the first stays. */
 export function uniquePaths(paths: readonly string[]): string[] {
   const seen = new Set<string>();
-  return paths.filter((path) => !seen.has(path.toLowerCase()) && seen.add(path.toLowerCase()));
+  return paths.filter((path) => !seen.has(searchForm(path)) && seen.add(searchForm(path)));
 }
 
 function pathOfInput(input: unknown): string {

@@ -11,6 +11,9 @@ it('offers recent files first, then matches in the name, each path once', () => 
     ['lib/b.md', false],
     ['b/readme.md', false],
   ]);
+  // Names from a Mac have "ö" as two characters.
+  expect(rankMentions('Köln', ['Köln.md'], ['Köln.md'.normalize('NFD'), 'Kiel.md'])).toHaveLength(1);
+  expect(rankMentions('Köln', [], ['Köln.md'.normalize('NFD'), 'Kiel.md'])).toHaveLength(1);
 });
 
 it('offers the three most recently used capabilities first, if they are available', () => {

@@ -1,3 +1,4 @@
+import { searchForm } from '@velmor/shared/search-form';
 import { pathBaseName } from '../../../shell/base/local-paths.ts';
 import { uniquePaths } from './recent-files.ts';
 
@@ -19,11 +20,11 @@ export interface SlashCommand {
 
 /** The paths that contain the query: recent files first, then those with the query in their name, then the rest. */
 export function rankMentions(query: string, recentFiles: readonly string[], found: readonly string[]): MentionItem[] {
-  const wanted = query.toLowerCase();
+  const wanted = searchForm(query);
   const rank = ({ value, recent }: MentionItem) =>
-    recent ? 0 : pathBaseName(value).toLowerCase().includes(wanted) ? 1 : 2;
+    recent ? 0 : searchForm(pathBaseName(value)).includes(wanted) ? 1 : 2;
   return uniquePaths([...recentFiles, ...found])
-    .filter((path) => path.toLowerCase().includes(wanted))
+    .filter((path) => searchForm(path).includes(wanted))
     .map((path): MentionItem => ({ kind: 'file', value: path, display: path, recent: recentFiles.includes(path) }))
     .sort((a, b) => rank(a) - rank(b));
 }
@@ -34,6 +35,6 @@ export function matchCommands(query: string, commands: readonly SlashCommand[]):
 
 /** Whether one of the texts contains what the user typed into a search, in any letter case. */
 export function matchesQuery(query: string, ...texts: (string | undefined)[]): boolean {
-  const wanted = query.trim().toLowerCase();
-  return texts.some((text) => text?.toLowerCase().includes(wanted));
+  const wanted = searchForm(query.trim());
+  return texts.some((text) => text !== undefined && searchForm(text).includes(wanted));
 }

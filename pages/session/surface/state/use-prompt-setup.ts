@@ -19,6 +19,7 @@ import {
 } from '../../model/surface/composer-catalogues.ts';
 import { useSessionAgent } from '../../pickers/use-session-agent.ts';
 import { useSessionModel } from '../../pickers/use-session-model.ts';
+import { usePromptTarget } from './use-prompt-target.ts';
 import type { Selection } from './use-selection.ts';
 
 const NO_SKILLS: WorkspaceSkill[] = [];
@@ -26,12 +27,8 @@ const NO_SKILLS: WorkspaceSkill[] = [];
 export type PromptSetup = ReturnType<typeof usePromptSetup>;
 
 /** What a prompt is made with, in a new session as in an open one: model, agent, skills and recent files. */
-export function usePromptSetup(target: Selection, runtime: RuntimeState, onPickModel: () => void) {
-  const { client, workspaceId, sessionId, preset, workingDir } = target;
+export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPickModel: () => void) {
   const { setAgentTeamDraft } = useHaldenApp();
-  const models = useSessionModel(sessionId);
-  const { session, digitalEmployeeWorkItem: workItem } = runtime;
-  const agents = useSessionAgent({ workspaceId, sessionId, session, preset, workItem });
   const [drafts] = useState(() => new KeptDrafts());
   useEffect(() => {
     addEventListener('pagehide', drafts.storeNow);
@@ -40,6 +37,11 @@ export function usePromptSetup(target: Selection, runtime: RuntimeState, onPickM
       drafts.release();
     };
   }, [drafts]);
+  const target = usePromptTarget(selection, drafts);
+  const { client, workspaceId, sessionId, preset, workingDir } = target;
+  const models = useSessionModel(sessionId);
+  const { session, digitalEmployeeWorkItem: workItem } = runtime;
+  const agents = useSessionAgent({ workspaceId, sessionId, session, preset, workItem });
   const { recentFiles, pushUsed } = useRecentFiles(runtime.messages, workspaceId, workingDir);
   const { model, providers } = models;
   const { agent, lockedAgent } = agents;
@@ -51,6 +53,7 @@ export function usePromptSetup(target: Selection, runtime: RuntimeState, onPickM
   });
 
   return {
+    target,
     models,
     agents,
     skills: useKnownSkills(target),

@@ -1,28 +1,30 @@
-import { useState } from 'react';
+import { useLayoutEffect } from 'react';
+import { useStore } from 'zustand';
+import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import { useHalden } from '../../../shell/state/halden-context.ts';
 import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
+import type { KeptDrafts } from '../../editor/kept-drafts.ts';
 import type { Selection } from './use-selection.ts';
-
-export type PromptTarget = ReturnType<typeof usePromptTarget>;
 
 /**
  * Where the next prompt will run: in the selected session, or for a new task in the workspace that the user has chosen
- * under the composer. That choice lasts until the selection changes.
+ * for it. Without a text for the task, that choice lasts until the selection changes. A text that the user has begun
+ * stays with its workspace, whose files it may name and whose rights the user knows.
  */
-export function usePromptTarget(selection: Selection) {
+export function usePromptTarget(selection: Selection, drafts: KeptDrafts) {
   const { agentTeamDraft } = useHaldenApp();
-  const [choice, setChoice] = useState<{ for: string; workspaceId: string } | null>(null);
-  if (choice && choice.for !== selection.key) setChoice(null);
+  const chosenId = useStore(drafts.taskWorkspace);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another session of the same workspace is a selection too.
+  useLayoutEffect(() => drafts.noteSelection(selection.workspaceId), [drafts, selection.key]);
+  useWindowEvent('composer:chooseWorkspace', drafts.chooseWorkspace);
   // A team is summoned into the workspace for which it was chosen.
   const teamChosen = agentTeamDraft?.workspaceId === selection.workspaceId;
-  const chosen = useHalden(({ workspaces }) => workspaces.find(({ id }) => id === choice?.workspaceId));
+  const chosen = useHalden(({ workspaces }) => workspaces.find(({ id }) => id === chosenId));
 
-  const choose = (workspaceId: string) => setChoice({ for: selection.key, workspaceId });
-  if (!chosen || teamChosen || choice?.for !== selection.key) return { ...selection, choose };
+  if (!chosen || teamChosen || selection.sessionId !== null) return selection;
   return {
     ...selection,
-    choose,
     workspaceId: chosen.id,
     preset: chosen.preset,
     remote: chosen.workspaceType === 'remote',

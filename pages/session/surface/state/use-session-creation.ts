@@ -171,6 +171,7 @@ export function useSessionCreation(
   const changeDraftWorkspace = (workspaceId: string) => {
     if (!draft || creating.current || workspaceId === draft.workspaceId) return;
     team.replace({ ...draft, workspaceId });
+    setup.composerProps.drafts.chooseWorkspace(workspaceId);
     halden.getState().setSelectedWsId(workspaceId);
   };
 

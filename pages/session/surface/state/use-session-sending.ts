@@ -9,6 +9,7 @@ import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-bro
 import type { QueueEdit } from '../../composer/prompt-queue-list.tsx';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
+import { queueKey } from '../../model/prompt/prompt-queue.ts';
 import { isRunningStatus } from '../../model/runtime/message-model.ts';
 import { hasFailedRun, type PromptBarrier, promptBarrier } from '../../model/surface/queue-hold.ts';
 import type { SessionRuntimeResult } from '../../runtime/use-session-runtime.ts';
@@ -71,13 +72,20 @@ export function useSessionSending(
     }
   });
 
+  /** The session whose queue the user is asked about. */
+  const [clearing, setClearing] = useState<string | null>(null);
   const queue = usePromptQueue({
     // A run that waits for its retry has not ended: the next prompt would cancel the retry.
     busy: running,
     // A session whose snapshot could not be read has no known status either.
     loading: runtime.loading || !runtime.session,
     // A prompt that was written for a local model must not go to another one unseen.
-    paused: setup.models.replaced !== null || barrier !== null || !runtime.workItemRead,
+    // One that the user may be about to delete must not go either.
+    paused:
+      setup.models.replaced !== null ||
+      barrier !== null ||
+      !runtime.workItemRead ||
+      (clearing !== null && clearing === selection.sessionId),
     failed,
     onSend: send,
     sessionId: selection.sessionId,
@@ -122,7 +130,7 @@ export function useSessionSending(
   });
 
   const { sessionId } = selection;
-  const { resumeAutoSend } = queue;
+  const { resumeAutoSend, clear } = queue;
   // Not a stable callback: the panel of the last session still ends its own edit after a switch.
   const onEditingChange = useCallback(
     (itemId: string, text: string) => {
@@ -136,6 +144,10 @@ export function useSessionSending(
     },
     [edits, sessionId, resumeAutoSend],
   );
+
+  // Nor are these: the question stays open when another session is selected meanwhile.
+  const onClear = useCallback(() => clear(queueKey(sessionId)), [clear, sessionId]);
+  const onClearQuestion = useCallback((open: boolean) => setClearing(open ? sessionId : null), [sessionId]);
 
   const notice = barrier ? QUEUE_NOTICES[barrier] : failed ? 'session.queueHeldAfterFailure' : null;
   return {
@@ -152,7 +164,8 @@ export function useSessionSending(
       onRemove: queue.remove,
       onEdit: queue.edit,
       onReorder: queue.reorder,
-      onClear: queue.clear,
+      onClear,
+      onClearQuestion,
       onSendOne,
       onEditingChange,
     },

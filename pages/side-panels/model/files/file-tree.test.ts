@@ -40,11 +40,19 @@ test('a change keeps the nodes beside its path', () => {
 });
 
 test('rows list directories first, and a filter expands all parents of a match', () => {
-  const tree = treeOf('b.md', 'A.md', 'src/main.ts', 'lib/deep/SRC.txt', 'lib/other.txt');
+  const tree = treeOf('b.md', 'A.md', 'src/main.ts', 'lib/deep/SRC.txt', 'lib/other.txt', 'KÖLN.md'.normalize('NFD'));
   const rows = (filter: string, ...open: string[]) =>
     visibleRows(tree, { filter, openPaths: new Set(open), ignored: EMPTY_MATCHER }).map(({ node }) => node.path);
-  expect(rows('', 'src', 'lib/deep')).toEqual(['lib', 'src', 'src/main.ts', 'A.md', 'b.md']);
+  expect(rows('', 'src', 'lib/deep')).toEqual([
+    'lib',
+    'src',
+    'src/main.ts',
+    'A.md',
+    'b.md',
+    'KÖLN.md'.normalize('NFD'),
+  ]);
   expect(rows('src')).toEqual(['lib', 'lib/deep', 'lib/deep/SRC.txt', 'src']);
+  expect(rows('köln')).toHaveLength(1);
 });
 
 test.each([

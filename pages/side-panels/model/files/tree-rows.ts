@@ -1,3 +1,4 @@
+import { searchForm } from '@velmor/shared/search-form';
 import type { CatalogNode } from './catalog-tree.ts';
 import type { IgnoreMatcher } from './ignore-rules.ts';
 
@@ -10,7 +11,7 @@ export interface TreeRow {
 
 interface TreeView {
   openPaths: ReadonlySet<string>;
-  /** In lower case. While it is not empty, every directory is open. */
+  /** In the form for searches. While it is not empty, every directory is open. */
   filter: string;
   ignored: IgnoreMatcher;
 }
@@ -36,7 +37,7 @@ export function visibleRows(root: CatalogNode, { openPaths, filter, ignored }: T
 }
 
 function subtreeMatchesFilter(node: CatalogNode, filter: string): boolean {
-  if (node.name.toLowerCase().includes(filter)) return true;
+  if (searchForm(node.name).includes(filter)) return true;
   for (const child of node.children?.values() ?? []) if (subtreeMatchesFilter(child, filter)) return true;
   return false;
 }

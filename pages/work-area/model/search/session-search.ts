@@ -1,5 +1,6 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { searchForm } from '@velmor/shared/search-form';
 import { digitalEmployeeClient } from '../../../digital-employee/model/digital-employee-client.ts';
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
@@ -77,11 +78,11 @@ export async function searchWorkspaceSessions(
     (workspace.workspaceType === 'local' && (await searchNatively(client, workspace.id, search, signal))) ||
     (await searchSessionList(client, workspace, search, signal));
 
-  const wanted = search.toLowerCase();
+  const wanted = searchForm(search);
   const hits = new Map<string, SessionSearchHit>();
   for (const session of sessions) {
     const title = session.title?.trim() ?? '';
-    if (!session.id || !title.toLowerCase().includes(wanted)) continue;
+    if (!session.id || !searchForm(title).includes(wanted)) continue;
     if (!(isRootUserSession(session) || session.continued) || fieldsOf(session.time).archived) continue;
     const updatedAt = sessionUpdatedAt(session);
     hits.set(session.id, { workspaceId: workspace.id, sessionId: session.id, title, updatedAt });

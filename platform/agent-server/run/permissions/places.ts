@@ -1,5 +1,6 @@
 import { relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { existingPathOf } from '@velmor/shared/existing-path';
 import { realPathOf } from '../../files/confinement.ts';
 
 /** A file or folder that a tool is about to touch. */
@@ -13,12 +14,15 @@ export interface Place {
 /** Models write paths relative to their folder, with "~", and as the file URLs that attachments come with. */
 export function placeOf(given: string, folder: string, home: string): Place {
   const plain = /^file:/i.test(given) ? fileURLToPath(given) : given.replace(/^~(?=$|[/\\])/, () => home);
-  const path = resolve(folder, plain);
+  const path = existingPathOf(resolve(folder, plain));
   return { path, real: realPathOf(path) };
 }
 
-/** The ways in which a rule may name a path. */
+/** The ways in which a rule may name a path. A name looks the same in each Unicode form. */
 export function formsOf(path: string, folder: string): string[] {
   const [absolute = '', fromFolder = ''] = [path, relative(folder, path)].map((form) => form.replaceAll(sep, '/'));
-  return [absolute, absolute.replace(/^\//, ''), fromFolder];
+  const forms = [absolute, absolute.replace(/^\//, ''), fromFolder];
+  return [
+    ...new Set([...forms, ...forms.map((form) => form.normalize()), ...forms.map((form) => form.normalize('NFD'))]),
+  ];
 }

@@ -217,6 +217,31 @@ test('searches find the files of the project, follow no link and take no switch 
   ]);
 });
 
+test('a name from a Mac, which looks the same in another Unicode form, means the existing file', async () => {
+  const [folder, letter] = ['Köln', 'Schriftsätze.md'].map((name) => name.normalize('NFD'));
+  const agent = await startAgent({
+    files: { [`${folder}/${letter}`]: 'Sehr geehrte', [`${folder}/${'Schlüssel'.normalize('NFD')}`]: 'secret' },
+    session: { permission: [{ permission: 'read', pattern: 'Köln/Schlüssel', action: 'deny' }] },
+  });
+  expect(
+    await agent.results(
+      read('Köln/Schriftsätze.md'),
+      write('Köln/Schriftsätze.md', 'Liebe'),
+      write('Köln/Entwürfe/neu.md', 'Neu'),
+      { call: 'glob', input: { pattern: 'Schriftsä*' } },
+      read('Köln/Schlüssel'),
+    ),
+  ).toEqual([
+    '1\tSehr geehrte',
+    expect.stringContaining('Replaced'),
+    expect.stringContaining('Created'),
+    `${folder}/${letter}`,
+    failure('rules deny "read"'),
+  ]);
+  expect(readdirSync(agent.path('.')).filter((name) => name.startsWith('K'))).toEqual([folder]);
+  expect(readdirSync(agent.path(`${folder}`)).sort()).toEqual(['Entwürfe', 'Schlüssel'.normalize('NFD'), letter]);
+});
+
 test.each(['openai', 'anthropic'] as const)('pictures and attached files reach a model of %s', async (protocol) => {
   const agent = await startAgent({ protocol, files: { 'a b.txt': 'Inlined words', large: 'x'.repeat(70_000) } });
   writeFileSync(agent.path('picture'), PICTURE);

@@ -137,8 +137,12 @@ async function newInOtherEncodings(folder: string, matches: string[], known: str
   return fresh.filter((line) => others.has(fileOf(line)));
 }
 
+/** Names from a Mac often have another Unicode form, so the search is for both. */
 function globOf(pattern: string | undefined): string[] {
-  return pattern ? ['--glob', pattern.replace(/^\.\//, '')] : [];
+  const plain = pattern?.replace(/^\.\//, '');
+  return plain
+    ? [...new Set([plain, plain.normalize(), plain.normalize('NFD')])].flatMap((form) => ['--glob', form])
+    : [];
 }
 
 /** The lines that the search program prints, until there are more than will be shown. It follows no links. */
