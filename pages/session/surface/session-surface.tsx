@@ -62,7 +62,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   function content(): ReactNode {
     if (!selection.workspaceId) return <EmptyState icon={FolderOpen} title={t('session.selectWorkspaceFirst')} />;
     // A session that was just created opens out of this view, in which the user may be writing on.
-    if (!selection.sessionId || (creation.opening && !showsSession && !runtime.error)) {
+    if (!selection.sessionId || (creation.opening && (showsSession || !runtime.error))) {
       const parts = { target, creation, composerProps: setup.composerProps };
       return <NewSessionView {...parts} selectedPreset={selection.preset} />;
     }
