@@ -248,6 +248,40 @@ it.each([
   await expect.poll(() => composer.content()).toBe('');
 });
 
+it.each(['sent', 'loaded'] as const)(
+  'keeps a word of an input method whole while the new session is %s',
+  async (step) => {
+    const { page, model, view } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    const steps = { sent: gate(), loaded: gate() };
+    await page.route('**/prompt_async*', (route) => steps.sent.wait().then(() => route.continue()));
+    await page.route('**/snapshot*', (route) => steps.loaded.wait().then(() => route.continue()));
+    const loading = page.waitForRequest('**/snapshot*');
+    const loaded = page.waitForResponse('**/snapshot*');
+    model.reply('Hi.');
+    await view.editor.click();
+    await page.keyboard.type('Hello');
+    await page.keyboard.press('Enter');
+    if (step === 'loaded') {
+      steps.sent.open();
+      await loading;
+    }
+
+    await composer.compose('ni h');
+    steps.sent.open();
+    steps.loaded.open();
+    await until('the answer', () => model.calls.length === 1 && model.open === 0);
+    if (step === 'loaded') await loaded;
+    await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))');
+    await composer.compose('ni hao');
+    await page.keyboard.insertText('你好');
+    await view.shows('Hello');
+    await view.says('Hi.');
+    await page.keyboard.type('!');
+    await expect.poll(() => composer.content()).toBe('你好!');
+  },
+);
+
 it('takes what is typed while a session is being loaded, and then treats it like any other prompt', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const [ended, loaded] = [gate(), gate()];

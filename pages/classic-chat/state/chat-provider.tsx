@@ -2,6 +2,7 @@ import { createContext, type ReactNode, useEffect, useState } from 'react';
 import { useLocation, useMatch, useNavigate } from 'react-router';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
+import { useCompositionEnd } from '../../shell/base/composition.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useAnalyticsEvents } from '../../shell/host/analytics/analytics-events.ts';
 import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
@@ -12,7 +13,6 @@ import { useFileContext } from '../attachments/file-provider.tsx';
 import { forgetFailedSpeech } from '../dictation/unfinished-speech.ts';
 import { useConversation } from '../history/conversation-provider.tsx';
 import { type ChatOperations, type ChatState, ClassicChat } from '../model/classic-chat.ts';
-import { useCompositionEnd } from './composition-end.ts';
 
 const ChatContext = createContext<ClassicChat | null>(null);
 

@@ -29,6 +29,7 @@ import type { CapabilityCategory, CapabilityItem } from '../model/prompt/recent-
 import { AgentButton, type AgentChoice } from '../pickers/agent-picker.tsx';
 import { PermissionModeSwitch } from '../pickers/permission-mode-switch.tsx';
 import { CONTROL } from '../pickers/picker-look.ts';
+import { endKeyNotice } from '../requests/notice-time.ts';
 import { ANSWER_FIELD } from '../requests/request-card.tsx';
 import { type CapabilityLister, ComposerAddMenu } from './composer-add-menu.tsx';
 import { ComposerNotice, type Notice, useTimedNotice } from './composer-notice.tsx';
@@ -196,6 +197,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     if (parts.length === 0) return;
     if (mcp) parts.push({ type: 'mcp', name: mcp });
     const { onQueue, onSend } = props;
+    // Whoever writes a prompt after a request has gone knows to what Escape belongs.
+    endKeyNotice();
     const clearSent = editor.current.markForClearing();
     editor.current.focus();
     props.onAcceptModel?.();

@@ -60,7 +60,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   function content(): ReactNode {
     if (!selection.workspaceId) return <EmptyState icon={FolderOpen} title={t('session.selectWorkspaceFirst')} />;
     // A session that was just created opens out of this view, in which the user may be writing on.
-    if (!selection.sessionId || (creation.opening && !showsSession && !runtime.error)) {
+    if (!selection.sessionId || (creation.opening && (showsSession || !runtime.error))) {
       return <NewSessionView selection={selection} setup={setup} creation={creation} />;
     }
     // Also while it is being loaded: the user may be writing already.

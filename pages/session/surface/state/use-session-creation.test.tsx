@@ -51,7 +51,7 @@ function newSessionView() {
         app: useHaldenApp(),
         key: selection.key,
         drafts: setup.composerProps.drafts,
-        ...useSessionCreation(selection, setup, { session: null, noteFirstPrompt }),
+        ...useSessionCreation(selection, setup, { ...EMPTY_STATE, noteFirstPrompt }),
       };
     },
     { wrapper },

@@ -7,6 +7,7 @@ import type { AgentServerClient } from '../../../shell/agent-server/agent-server
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../shell/agent-server/message-id.ts';
 import { sendRepaired } from '../../../shell/agent-server/send-repaired.ts';
+import { useCompositionEnd } from '../../../shell/base/composition.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
@@ -50,7 +51,7 @@ export type SessionCreation = ReturnType<typeof useSessionCreation>;
 export function useSessionCreation(
   selection: Selection,
   setup: PromptSetup,
-  { session: shown, noteFirstPrompt }: Pick<RuntimeState, 'session'> & Pick<RuntimeOperations, 'noteFirstPrompt'>,
+  runtime: Pick<RuntimeState, 'session' | 'messages'> & Pick<RuntimeOperations, 'noteFirstPrompt'>,
 ) {
   const halden = useHaldenStore();
   const team = useTeamDraft(selection);
@@ -58,7 +59,14 @@ export function useSessionCreation(
   const [preparing, setPreparing] = useState(false);
   /** The session that was created last, until it or another one is shown. */
   const [createdId, setCreatedId] = useState<string | null>(null);
-  if (createdId && (shown?.id === createdId || (selection.sessionId ?? createdId) !== createdId)) setCreatedId(null);
+  if (createdId && (selection.sessionId ?? createdId) !== createdId) setCreatedId(null);
+  const opening = createdId !== null && createdId === selection.sessionId;
+  const loaded = opening && (runtime.session !== null || runtime.messages.length > 0);
+  const compositionEnd = useCompositionEnd();
+  useEffect(() => {
+    // The session's view has a field of its own. Showing it would cut off a word that an input method composes.
+    if (loaded) void compositionEnd().then(() => setCreatedId((id) => (id === createdId ? null : id)));
+  }, [loaded, createdId, compositionEnd]);
   /** The one that the view for a new task shows. */
   const creating = useRef<Creation>(null);
   const [taskCount, countTask] = useReducer((count: number) => count + 1, 0);
@@ -139,7 +147,7 @@ export function useSessionCreation(
     // Do not switch if the user has selected something else meanwhile.
     if (!draftReplaced && isAwaited() && selectionKey(halden.getState()) === startKey) {
       creating.current = null;
-      noteFirstPrompt(session.id);
+      runtime.noteFirstPrompt(session.id);
       setSelectedSessionId(session.id);
     }
     void refreshSession(workspaceId, session.id);
@@ -175,13 +183,12 @@ export function useSessionCreation(
     halden.getState().setSelectedWsId(workspaceId);
   };
 
-  const opening = createdId !== null && createdId === selection.sessionId;
   return {
     createSessionAndSend,
     /** Changes when the view needs a new composer. */
     taskCount,
     preparing: preparing || opening,
-    /** The new session is selected and being loaded. */
+    /** The new session is selected and being loaded, or the user is still composing a word in the view for a new one. */
     opening,
     /** Given while a team is summoned. */
     cancel: summoning ? cancel : undefined,

@@ -24,7 +24,7 @@ test('without ".zarn" the mode also applies to a sub-agent elsewhere, until full
 
   provider.reply([delegate('general')], [echo], 'Refused', 'Done');
   await agent.prompt();
-  expect(await agent.permit('reject')).toEqual(['bash', 'echo ran']);
+  expect(await agent.permit('reject')).toEqual(['bash', 'cd inner && echo ran']);
   await agent.ended();
   expect(provider.calls[2]?.results).toEqual([failure('rejected')]);
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { failure, startAgent } from '../../testing/agent-activity.ts';
+import { AgentActivity, failure, startAgent } from '../../testing/agent-activity.ts';
 import { localEntry } from '../../testing/mcp-fixtures.ts';
 
 const CAREFUL = { '*': 'ask', read: 'allow', glob: 'allow', grep: 'allow', list: 'allow', task: 'allow' };
@@ -62,6 +62,38 @@ test('requests come one at a time, and "always" covers exactly what was asked un
   const again = agent.results(read('a'));
   await agent.permit('reject');
   await again;
+});
+
+test('"always" for a command or a search holds only in the folder that the request names', async () => {
+  const files = { 'coverage/a': 'A', "it's/a": 'A', 'inner/a': 'A', a: 'A' };
+  const agent = await startAgent({ permission: { '*': 'ask', bash: { '*': 'ask', 'touch *': 'deny' } }, files });
+  symlinkSync('coverage', agent.path('link'));
+  const run = (cwd: string, command = 'rm *') => ({ call: 'bash', input: { command, cwd } });
+  const search = (cwd?: string) => ({ call: 'grep', input: { pattern: 'A', cwd } });
+
+  const allowed = agent.results(run('coverage'), run('link', 'ls'), run('coverage', 'ls; ls'), search('inner'));
+  expect(await agent.permit('always')).toEqual(['bash', 'cd coverage && rm *']);
+  expect(await agent.permit('always')).toEqual(['bash', 'cd coverage && ls']);
+  expect(await agent.permit('always')).toEqual(['bash', 'cd coverage && (ls; ls)']);
+  expect(await agent.permit('always')).toEqual(['grep', 'inner: A']);
+  await allowed;
+
+  const others = agent.results(run('coverage', 'ls'), run('coverage', 'touch b'), bash('rm *'), run("it's"), search());
+  expect(await agent.permit('reject')).toEqual(['bash', 'rm *']);
+  expect(await agent.permit('reject')).toEqual(['bash', "cd 'it'\\''s' && rm *"]);
+  expect(await agent.permit('reject')).toEqual(['grep', 'A']);
+  const rejected = failure('rejected');
+  expect(await others).toEqual(['(no output)', failure('rules deny'), rejected, rejected, rejected]);
+  expect(agent.read('a')).toBe('A');
+
+  const { id } = await agent.server.createSession({}, { headers: { 'x-zarn-directory': agent.path('inner') } });
+  const inner = new AgentActivity(agent.provider, agent.server, agent.events, id);
+  const there = inner.results(bash('rm *'));
+  expect(await inner.permit('always')).toEqual(['bash', 'cd inner && rm *']);
+  await there;
+  const here = agent.results(bash('rm *'));
+  expect(await agent.permit('reject')).toEqual(['bash', 'rm *']);
+  await here;
 });
 
 test('a denial holds behind links, for sub-agents, and for tools that were not offered', async () => {

@@ -2,6 +2,7 @@ import type { PermissionAction, PermissionRequest } from '@velmor/shared/agent-s
 import { realPathOf, wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
 import { formsOf, type Place, placeOf } from './places.ts';
+import { commandIn, searchIn } from './request-subjects.ts';
 
 interface Step {
   permission: string;
@@ -34,20 +35,20 @@ export async function permitFile(scope: RunScope, permission: string, given: str
 export async function permitSearch(scope: RunScope, permission: string, pattern: string, given = '.'): Promise<Place> {
   const place = locate(scope, given);
   const action = scope.policy.judge(permission, [pattern]);
-  await pass(scope, [
-    ...stepOutside(scope, place),
-    { permission, subject: pattern, metadata: { path: place.path }, action },
-  ]);
+  const subject = searchIn(folderToName(scope, place), pattern);
+  await pass(scope, [...stepOutside(scope, place), { permission, subject, metadata: { path: place.path }, action }]);
   return requireUnmoved(place);
 }
 
 /** For a command, whose working folder may be outside the run's folder. */
 export async function permitCommand(scope: RunScope, command: string, folder = '.'): Promise<Place> {
   const place = locate(scope, folder);
+  // Without the folder, so that a rule for "rm *" holds in every folder.
   const action = scope.policy.judge('bash', [command]);
+  const subject = commandIn(folderToName(scope, place), command);
   await pass(scope, [
     ...stepOutside(scope, place),
-    { permission: 'bash', subject: command, metadata: { command }, action },
+    { permission: 'bash', subject, metadata: { command: subject }, action },
   ]);
   return requireUnmoved(place);
 }
@@ -63,6 +64,15 @@ export function readsUnasked(scope: RunScope, place: Place): boolean {
 
 export function locate({ folder, folders }: RunScope, given: string): Place {
   return placeOf(given, folder.run, folders.userHome);
+}
+
+/**
+ * The folder that a request must name; undefined for the workspace's own. An answer "always" holds for the workspace, so
+ * without the name, one that was given in a sub-folder or in a worktree would hold in all folders.
+ */
+function folderToName({ workspace }: RunScope, { real }: Place): string | undefined {
+  const way = wayInside(realPathOf(workspace.directory), real) ?? real;
+  return way === '.' ? undefined : way;
 }
 
 function stepOutside(scope: RunScope, { path, real }: Place): Step[] {
