@@ -35,6 +35,8 @@ interface Place {
 export class FolderServers {
   private readonly places = new Map<string, Place>();
   private isNew = true;
+  /** Whether a changed or removed server has stayed because it is answering a call. `follow` is due after that call. */
+  isBehind = false;
 
   constructor(
     readonly workspace: string,
@@ -55,10 +57,16 @@ export class FolderServers {
 
   /** Connects and disconnects servers according to the entries. Returns promises for the end of the removed ones. */
   follow(entries: readonly McpEntry[], connector: Connector): Promise<void>[] {
-    const unwanted = this.connections.filter(({ entry }) => !entries.some(({ name }) => name === entry.name));
+    const outdated = this.connections.filter(({ entry }) => !entries.some((each) => isDeepStrictEqual(each, entry)));
+    const answering = outdated.filter(({ state, runningCalls }) => state.is === 'connected' && runningCalls > 0);
+    this.isBehind = answering.length > 0;
+    const unwanted = outdated.filter(
+      (connection) => !answering.includes(connection) && !entries.some(({ name }) => name === connection.entry.name),
+    );
     for (const { entry } of unwanted) this.places.delete(entry.name);
     for (const entry of entries) {
       const connection = this.get(entry.name);
+      if (connection && answering.includes(connection)) continue;
       if (!connection || !isDeepStrictEqual(connection.entry, entry) || connection.isSignedInAgain) {
         const place = this.enqueue(entry, connector);
         // In a folder that was not in use, everything is new: one server that hangs would hold up the others.

@@ -95,9 +95,7 @@ class ServersOfAllFolders implements McpServers {
   ): Promise<McpResult> {
     const attempt = async () => {
       const connection = await unlessAborted(signal, () => this.connected(folder, tool.server));
-      return connection
-        .call(tool.name, input, signal)
-        .finally(() => this.folders.get(keyOf(folder))?.idleTimer.refresh());
+      return connection.call(tool.name, input, signal).finally(() => this.afterCall(folder));
     };
     return attempt().catch((error) => (error instanceof StaleConnection ? attempt() : Promise.reject(error)));
   }
@@ -186,6 +184,13 @@ class ServersOfAllFolders implements McpServers {
     const problem =
       connection?.state.is === 'needs_auth' ? 'has to be authorized again by the user' : 'is not connected';
     throw new Refusal('mcp_tools_not_ready', `The MCP server ${name} ${problem}${reason}`);
+  }
+
+  private afterCall(folder: WorkFolder): void {
+    const inUse = this.folders.get(keyOf(folder));
+    inUse?.idleTimer.refresh();
+    // A broken configuration is reported to whoever reads it next.
+    if (inUse?.servers.isBehind) this.visit(folder).catch(() => undefined);
   }
 
   /** For the pages, which give a list ten seconds, whether or not every server has had its turn to start. */
