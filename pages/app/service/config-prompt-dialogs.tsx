@@ -12,6 +12,7 @@ import { ConfigAutoFixedNotice } from './config-auto-fixed-notice.tsx';
 import type { ConfigAutoFixedInfo } from './config-prompts.ts';
 import { ConfigRecoveryDialog } from './config-recovery-dialog.tsx';
 import { DamagedDatabasesNotice } from './damaged-databases-notice.tsx';
+import { useTypingPause } from './typing-pause.ts';
 
 /** What the host asks and reports about broken configurations and data. The notices wait for the work mode. */
 export function ConfigPromptDialogs() {
@@ -19,6 +20,8 @@ export function ConfigPromptDialogs() {
   const halden = useHaldenStore();
   const { configRecoveryRequest, autoFixedInfo, damagedDatabases } = useStore(prompts);
   const { appMode } = useLayout();
+  const hasNotice = appMode === 'work' && (autoFixedInfo !== null || damagedDatabases.length > 0);
+  const mayOpen = useTypingPause(hasNotice || configRecoveryRequest !== null);
 
   const showRemoved = ({ removedMcps, keptIn, isWorkspace, workspacePath }: ConfigAutoFixedInfo) => {
     if (removedMcps.length === 0) {
@@ -36,6 +39,7 @@ export function ConfigPromptDialogs() {
     dispatchWindowEvent('halden:mcp-goto-pending');
   };
 
+  if (!mayOpen) return null;
   return (
     <>
       <ConfigAutoFixedNotice
