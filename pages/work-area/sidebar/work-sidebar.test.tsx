@@ -187,6 +187,19 @@ test('a fork that works lights the row that hides it, also that of the folded pr
   expect(lit()).toEqual([undefined]);
 });
 
+test("clearing a job's runs keeps the one that is under way, and says so", async () => {
+  installTestHost();
+  const { client, activity } = showSidebar(PROJECT, RUNS);
+  const lists = { pendingApprovalSessionIds: [], idleUnreadSessionIds: [], failedSessionIds: [] };
+  const state = { directory: '/a', runningSessionIds: ['run-3'], ...lists, totalEvents: 1, lastEventAt: 1 };
+  act(() => activity.getState().applyDeltas([{ directory: '/a', changed: ['runningSessionIds'], state }]));
+  await openMenu('更多操作');
+  await press('清空历史');
+  await press('清空全部历史');
+  await screen.findByText('已保留正在运行的 1 个会话');
+  expect(client.deleteSessions.mock.calls).toEqual([['ws_a', ['run-2', 'run-1']]]);
+});
+
 test("clearing a job's many runs shows that it works, stops at the first failure and shows that too", async () => {
   installTestHost();
   const runs = Array.from({ length: 250 }, (_, number) => ({
