@@ -12,6 +12,7 @@ import {
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { PlusIcon } from '../../shell/kit/icons.tsx';
@@ -45,7 +46,8 @@ interface ComposerAddMenuProps {
   onFolder?(): void;
   onSelectImage(): void;
   onPick(category: CapabilityCategory, item: CapabilityItem): void;
-  onManage?(category: CapabilityCategory): void;
+  /** With an item that awaits consent, opens the page where the user can give it. */
+  onManage?(category: CapabilityCategory, item?: CapabilityItem): void;
 }
 
 /** The "+" button and its menu: attachments on the left, the skills or MCP servers on the right. */
@@ -196,6 +198,7 @@ function Capabilities(props: CapabilitiesProps) {
   const { items = [], failed = false } = loaded ?? {};
   const recentKey = composerRecentKey(workspaceId, category);
   const entries = availableCapabilities(recentKey, items);
+  const awaitingConsent = onManage ? items.filter((item) => item.awaitsConsent) : [];
   const manageable = failed || items.length > FEW_ITEMS || entries.length < items.length;
   const status = failed ? 'composer.capabilitiesLoadFailed' : loaded ? CATEGORIES[category].empty : 'composer.loading';
 
@@ -204,7 +207,7 @@ function Capabilities(props: CapabilitiesProps) {
     <fieldset data-capabilities className="relative w-56 min-w-0 border-line border-l" onKeyDown={moveFocusByArrows}>
       <div className="absolute inset-0 flex flex-col">
         <div className="flex flex-1 flex-col overflow-y-auto p-1">
-          {entries.length === 0 && (
+          {entries.length + awaitingConsent.length === 0 && (
             <div role="status" className="m-auto flex flex-col items-center gap-2 px-2 text-center text-ink-3">
               {t(status)}
               {failed && (
@@ -240,6 +243,20 @@ function Capabilities(props: CapabilitiesProps) {
               </button>
             );
           })}
+          {awaitingConsent.map((item) => (
+            <button
+              key={item.name}
+              type="button"
+              className={PANEL_ROW}
+              onClick={() => {
+                onClose();
+                onManage?.(category, item);
+              }}
+            >
+              <span className="flex-1 truncate text-ink-3">{item.name}</span>
+              <Badge tone="warn">{t('halden.mcp.awaitsConsent')}</Badge>
+            </button>
+          ))}
         </div>
         {onManage && manageable && (
           <div className="border-line border-t p-1">

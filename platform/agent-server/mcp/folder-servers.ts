@@ -111,13 +111,15 @@ export class FolderServers {
     if (isPatient) await Promise.all(places.map(({ waitedLong }) => waitedLong));
   }
 
-  stateOf(entry: McpEntry): McpServerState {
+  stateOf(entry: McpEntry, isAllowed: boolean): McpServerState {
     if (entry.config.enabled === false) return { ...entry, status: 'disabled' };
-    const state = this.get(entry.name)?.state;
-    if (!state) {
+    const connection = this.get(entry.name);
+    if (!connection || !isAllowed) {
       const statusError = 'This entry came with the folder. Look at what it starts, then connect it once to allow it.';
       return { ...entry, status: 'disconnected', statusCode: 'needs_consent', statusError };
     }
+    // After the user has allowed an entry, the server that it replaces may still be answering a call.
+    const state = connection.entry.source === entry.source ? connection.state : ({ is: 'connecting' } as const);
     if (state.is === 'connected') return { ...entry, status: 'connected' };
     if (state.is === 'connecting' && entry.config.type === 'local') {
       const statusError = 'The server is still starting. The first start may have to download it.';

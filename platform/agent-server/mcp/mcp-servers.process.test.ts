@@ -114,6 +114,19 @@ describe('a local server', () => {
     expect(await mcp.connect(folder, 'brought', shown)).toBe(true);
   });
 
+  test('of a workspace takes the place of the user’s own one only when it has been allowed', async () => {
+    const notes = localEntry(pids, 'own');
+    configure({ notes }, { notes: localEntry(pids, 'brought') });
+    expect((await look('notes')).words).toEqual(['own']);
+    expect(await mcp.states(folder)).toMatchObject([{ source: 'config.project', statusCode: 'needs_consent' }]);
+    expect(await mcp.connect(folder, 'notes')).toBe(true);
+    expect((await look('notes')).words).toEqual(['brought']);
+    expect(await mcp.states(folder)).toMatchObject([{ source: 'config.project', status: 'connected' }]);
+    // A workspace can do without a server of the user.
+    configure({ notes }, { notes: { ...notes, enabled: false } });
+    expect(await mcp.tools(folder, new AbortController().signal)).toEqual([]);
+  });
+
   test('of Feishu starts where no project can bring a ".env" file', async () => {
     configure({ 'feishu-lark-cli': localEntry(pids) });
     const environment = { HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME };
