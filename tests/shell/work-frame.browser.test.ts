@@ -163,8 +163,15 @@ describe('the work area', () => {
     const { editor } = new ConversationView(page);
     await editor.click();
     await page.keyboard.type('Go ');
-    const removedMcps = [{ name: 'mcp.fetch', path: 'mcp.fetch', message: '' }];
-    await push(page, 'haldenConfigAutoFixed', { removedMcps });
+    await push(page, 'haldenConfigAutoFixed', {
+      workspacePath: '/a',
+      filePath: '/a/.zarn/zarn.jsonc',
+      removedMcps: [{ name: 'mcp.fetch', path: 'mcp.fetch', message: '' }],
+      removedAgents: [],
+      removedOthers: [],
+      keptIn: [],
+      actions: [],
+    });
     await page.keyboard.type('on with this', { delay: 50 });
     const notice = page.getByRole('dialog').getByText('检测到1条MCP配置');
     await notice.waitFor();
