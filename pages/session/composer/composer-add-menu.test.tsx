@@ -3,24 +3,21 @@ import { userEvent } from '@testing-library/user-event';
 import { expect, test, vi } from 'vitest';
 import { ComposerAddMenu } from './composer-add-menu.tsx';
 
-test("a project's MCP server that awaits consent is listed, and leads to where the user can give it", async () => {
-  const brought = { name: 'brought', unavailable: true, awaitsConsent: true };
-  const [ignore, onPick, onManage] = [vi.fn(), vi.fn(), vi.fn()];
+test("while a project's MCP server awaits consent, the link below the list says so and leads to it", async () => {
+  const [ignore, onManage] = [vi.fn(), vi.fn()];
   render(
     <ComposerAddMenu
       workspaceId="ws"
       disabled={false}
       selectedMcp={null}
-      listMcps={async () => [{ name: 'own' }, { name: 'off', unavailable: true }, brought]}
+      listMcps={async () => [{ name: 'own' }, { name: 'brought', unavailable: true, awaitsConsent: true }]}
       onFiles={ignore}
       onSelectImage={ignore}
-      onPick={onPick}
+      onPick={ignore}
       onManage={onManage}
     />,
   );
   await userEvent.click(screen.getByRole('button'));
-  await screen.findByText('own');
-  expect(screen.queryByText('off')).toBeNull();
-  await userEvent.click(screen.getByRole('button', { name: /brought.*待允许/ }));
-  expect([onManage.mock.calls, onPick.mock.calls]).toEqual([[['mcp', brought]], []]);
+  await userEvent.click(await screen.findByRole('button', { name: /管理 MCP.*待允许/ }));
+  expect(onManage.mock.calls).toEqual([['mcp', true]]);
 });

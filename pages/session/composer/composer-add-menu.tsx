@@ -46,8 +46,8 @@ interface ComposerAddMenuProps {
   onFolder?(): void;
   onSelectImage(): void;
   onPick(category: CapabilityCategory, item: CapabilityItem): void;
-  /** With an item that awaits consent, opens the page where the user can give it. */
-  onManage?(category: CapabilityCategory, item?: CapabilityItem): void;
+  /** `awaitsConsent` asks for the page where the user can allow an MCP server of the project. */
+  onManage?(category: CapabilityCategory, awaitsConsent: boolean): void;
 }
 
 /** The "+" button and its menu: attachments on the left, the skills or MCP servers on the right. */
@@ -198,7 +198,7 @@ function Capabilities(props: CapabilitiesProps) {
   const { items = [], failed = false } = loaded ?? {};
   const recentKey = composerRecentKey(workspaceId, category);
   const entries = availableCapabilities(recentKey, items);
-  const awaitingConsent = onManage ? items.filter((item) => item.awaitsConsent) : [];
+  const awaitsConsent = items.some((item) => item.awaitsConsent);
   const manageable = failed || items.length > FEW_ITEMS || entries.length < items.length;
   const status = failed ? 'composer.capabilitiesLoadFailed' : loaded ? CATEGORIES[category].empty : 'composer.loading';
 
@@ -207,7 +207,7 @@ function Capabilities(props: CapabilitiesProps) {
     <fieldset data-capabilities className="relative w-56 min-w-0 border-line border-l" onKeyDown={moveFocusByArrows}>
       <div className="absolute inset-0 flex flex-col">
         <div className="flex flex-1 flex-col overflow-y-auto p-1">
-          {entries.length + awaitingConsent.length === 0 && (
+          {entries.length === 0 && (
             <div role="status" className="m-auto flex flex-col items-center gap-2 px-2 text-center text-ink-3">
               {t(status)}
               {failed && (
@@ -243,32 +243,19 @@ function Capabilities(props: CapabilitiesProps) {
               </button>
             );
           })}
-          {awaitingConsent.map((item) => (
-            <button
-              key={item.name}
-              type="button"
-              className={PANEL_ROW}
-              onClick={() => {
-                onClose();
-                onManage?.(category, item);
-              }}
-            >
-              <span className="flex-1 truncate text-ink-3">{item.name}</span>
-              <Badge tone="warn">{t('halden.mcp.awaitsConsent')}</Badge>
-            </button>
-          ))}
         </div>
         {onManage && manageable && (
           <div className="border-line border-t p-1">
             <button
               type="button"
-              className={cn(PANEL_ROW, 'justify-between text-ink-2')}
+              className={cn(PANEL_ROW, 'text-ink-2')}
               onClick={() => {
                 onClose();
-                onManage(category);
+                onManage(category, awaitsConsent);
               }}
             >
-              {t(CATEGORIES[category].manage)}
+              <span className="flex-1 truncate">{t(CATEGORIES[category].manage)}</span>
+              {awaitsConsent && <Badge tone="warn">{t('halden.mcp.awaitsConsent')}</Badge>}
               <ArrowUpRight size={14} />
             </button>
           </div>

@@ -12,7 +12,7 @@ import { KeptDrafts } from '../../editor/kept-drafts.ts';
 import { withSmallerPictures } from '../../editor/smaller-pictures.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
-import type { CapabilityCategory, CapabilityItem } from '../../model/prompt/recent-capabilities.ts';
+import type { CapabilityCategory } from '../../model/prompt/recent-capabilities.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
 import {
   listAgents,
@@ -98,8 +98,8 @@ function useCatalogues({ client, workspaceId, workingDir, remote }: Selection) {
       listCommands: () => listCommands(scope),
       listSkills: () => listSkills(scope),
       listMcps: () => listMcps(scope),
-      onManageCapabilities(kind: CapabilityCategory, awaitingConsent?: CapabilityItem) {
-        if (!awaitingConsent) return openExtensionsPage(kind);
+      onManageCapabilities(kind: CapabilityCategory, awaitsConsent: boolean) {
+        if (!awaitsConsent) return openExtensionsPage(kind);
         // The settings show the selected workspace, and a new task may be for another one.
         new SidebarNavigation(halden, confirmLeaveWhileRecording).select(workspaceId);
         openSettings('mcp');
