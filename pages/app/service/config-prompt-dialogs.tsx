@@ -21,7 +21,7 @@ export function ConfigPromptDialogs() {
   const { configRecoveryRequest, autoFixedInfo, damagedDatabases } = useStore(prompts);
   const { appMode } = useLayout();
   const hasNotice = appMode === 'work' && (autoFixedInfo !== null || damagedDatabases.length > 0);
-  const mayOpen = useTypingPause(hasNotice || configRecoveryRequest !== null);
+  const showsNotices = useTypingPause(hasNotice);
 
   const showRemoved = ({ removedMcps, keptIn, isWorkspace, workspacePath }: ConfigAutoFixedInfo) => {
     if (removedMcps.length === 0) {
@@ -39,15 +39,14 @@ export function ConfigPromptDialogs() {
     dispatchWindowEvent('halden:mcp-goto-pending');
   };
 
-  if (!mayOpen) return null;
   return (
     <>
       <ConfigAutoFixedNotice
-        info={appMode === 'work' ? autoFixedInfo : null}
+        info={showsNotices ? autoFixedInfo : null}
         onClose={() => prompts.setState({ autoFixedInfo: null })}
         onView={() => autoFixedInfo && showRemoved(autoFixedInfo)}
       />
-      {appMode === 'work' && damagedDatabases.length > 0 && (
+      {showsNotices && damagedDatabases.length > 0 && (
         <DamagedDatabasesNotice files={damagedDatabases} onClose={() => prompts.setState({ damagedDatabases: [] })} />
       )}
       <ConfigRecoveryDialog
