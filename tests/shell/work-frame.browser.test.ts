@@ -158,6 +158,32 @@ describe('the work area', () => {
     await page.getByRole('dialog', { name: '设置' }).waitFor();
   });
 
+  it('shows a notice when the user pauses in typing, and a typed blank does not close it', async () => {
+    const { page } = await userAtWork();
+    const { editor } = new ConversationView(page);
+    await editor.click();
+    await page.keyboard.type('Go ');
+    await push(page, 'haldenConfigAutoFixed', {
+      workspacePath: '/a',
+      filePath: '/a/.zarn/zarn.jsonc',
+      removedMcps: [{ name: 'mcp.fetch', path: 'mcp.fetch', message: '' }],
+      removedAgents: [],
+      removedOthers: [],
+      keptIn: [],
+      actions: [],
+    });
+    await page.keyboard.type('on with this', { delay: 50 });
+    const notice = page.getByRole('dialog').getByText('检测到1条MCP配置');
+    await notice.waitFor();
+    expect(await editor.innerText()).toBe('Go on with this');
+    for (const key of ['a', 'Space', 'Enter']) await page.keyboard.press(key);
+    expect(await notice.count()).toBe(1);
+    await page.keyboard.press('Escape');
+    await notice.waitFor({ state: 'detached' });
+    await page.keyboard.type(' now');
+    await expect.poll(() => editor.innerText()).toBe('Go on with this now');
+  });
+
   it('reports that its code cannot be loaded, and loads it at the retry', async () => {
     const { home, program } = await signedInUser();
     const { page } = program;

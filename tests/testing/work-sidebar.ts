@@ -65,8 +65,8 @@ export class WorkSidebar {
     await this.page.getByRole('menuitem', { name: item }).click();
   }
 
-  async addSession(workspaceId: string, title: string): Promise<string> {
-    return (await this.agent.call<AgentSession>(`/w/${workspaceId}/zarn/session`, { title })).id;
+  async addSession(workspaceId: string, title: string, source?: string): Promise<string> {
+    return (await this.agent.call<AgentSession>(`/w/${workspaceId}/zarn/session`, { title, source })).id;
   }
 
   async serverWorkspaces(): Promise<AgentWorkspace[]> {

@@ -82,12 +82,13 @@ it('finds sessions of all workspaces by title, and remembers the query', async (
   const { page, agent, sidebar, project, ids } = await userWithProject('Weekly REPORT', '定时: report', 'Other');
   const conversation = await agent.defaultWorkspace();
   const wanted = await sidebar.addSession(conversation.id, 'Annual report');
+  await sidebar.addSession(project.id, '定时: report of a job', 'cron');
   const search = sidebar.root.getByRole('button', { name: '搜索会话' });
   const found = () => sidebar.dialog.locator('h3, button [title]:not(time)').allInnerTexts();
 
   await search.click();
   await page.keyboard.type('report');
-  await expect.poll(found).toEqual(['任务', 'Annual report', 'Project', 'Weekly REPORT']);
+  await expect.poll(found).toEqual(['任务', 'Annual report', 'Project', 'Weekly REPORT', '定时: report']);
   await page.keyboard.press('Enter');
   await sidebar.session(wanted).locator('[aria-current="true"]').waitFor();
   await sidebar.dialog.waitFor({ state: 'detached' });
@@ -95,7 +96,7 @@ it('finds sessions of all workspaces by title, and remembers the query', async (
 
   await search.click();
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
-  await expect.poll(found).toHaveLength(4);
+  await expect.poll(found).toHaveLength(5);
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   await sidebar
     .session(ids[0] ?? '')

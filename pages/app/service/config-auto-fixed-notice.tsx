@@ -2,7 +2,7 @@ import { Modal } from 'antd';
 import { TriangleAlert } from 'lucide-react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { DialogActions, OPEN_IN_PLACE } from '../../shell/kit/dialog.tsx';
+import { DialogActions, InitialFocus, OPEN_IN_PLACE } from '../../shell/kit/dialog.tsx';
 import { DialogLayer } from '../../shell/kit/escape.ts';
 import type { ConfigAutoFixedInfo } from './config-prompts.ts';
 
@@ -53,16 +53,21 @@ export function ConfigAutoFixedNotice({ info, onClose, onView }: ConfigAutoFixed
       closable={false}
       mask={{ closable: false, blur: false }}
       {...OPEN_IN_PLACE}
+      // A field outside the page takes no focus.
+      getContainer={document.body}
       classNames={{ ...OPEN_IN_PLACE.classNames, wrapper: 'no-drag' }}
       onCancel={onClose}
     >
       <DialogLayer />
-      <p className="text-ink-2">
-        {t(listed ? 'halden.mcp.autofixedDescription' : 'halden.mcp.autofixedDescriptionUnlisted', {
-          count: rows.length,
-          entity,
-        })}
-      </p>
+      <InitialFocus>
+        {/* The focus is on no button, so that a blank which the user types does not close the notice unread. */}
+        <p tabIndex={-1} data-autofocus className="text-ink-2 outline-none">
+          {t(listed ? 'halden.mcp.autofixedDescription' : 'halden.mcp.autofixedDescriptionUnlisted', {
+            count: rows.length,
+            entity,
+          })}
+        </p>
+      </InitialFocus>
       <div className="mt-4 rounded-8 bg-surface-2 px-3 py-2.5">
         <h3 className="text-cap text-ink-3">{t('halden.mcp.autofixedNotLoaded')}</h3>
         <ul className="wrap-anywhere max-h-60 select-text list-disc overflow-y-auto pl-4 text-row marker:text-dot-run">

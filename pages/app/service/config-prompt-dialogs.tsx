@@ -12,6 +12,7 @@ import { ConfigAutoFixedNotice } from './config-auto-fixed-notice.tsx';
 import type { ConfigAutoFixedInfo } from './config-prompts.ts';
 import { ConfigRecoveryDialog } from './config-recovery-dialog.tsx';
 import { DamagedDatabasesNotice } from './damaged-databases-notice.tsx';
+import { useTypingPause } from './typing-pause.ts';
 
 /** What the host asks and reports about broken configurations and data. The notices wait for the work mode. */
 export function ConfigPromptDialogs() {
@@ -19,6 +20,8 @@ export function ConfigPromptDialogs() {
   const halden = useHaldenStore();
   const { configRecoveryRequest, autoFixedInfo, damagedDatabases } = useStore(prompts);
   const { appMode } = useLayout();
+  const hasNotice = appMode === 'work' && (autoFixedInfo !== null || damagedDatabases.length > 0);
+  const showsNotices = useTypingPause(hasNotice);
 
   const showRemoved = ({ removedMcps, keptIn, isWorkspace, workspacePath }: ConfigAutoFixedInfo) => {
     if (removedMcps.length === 0) {
@@ -39,11 +42,11 @@ export function ConfigPromptDialogs() {
   return (
     <>
       <ConfigAutoFixedNotice
-        info={appMode === 'work' ? autoFixedInfo : null}
+        info={showsNotices ? autoFixedInfo : null}
         onClose={() => prompts.setState({ autoFixedInfo: null })}
         onView={() => autoFixedInfo && showRemoved(autoFixedInfo)}
       />
-      {appMode === 'work' && damagedDatabases.length > 0 && (
+      {showsNotices && damagedDatabases.length > 0 && (
         <DamagedDatabasesNotice files={damagedDatabases} onClose={() => prompts.setState({ damagedDatabases: [] })} />
       )}
       <ConfigRecoveryDialog

@@ -27,7 +27,10 @@ export function DamagedDatabasesNotice({ files, onClose }: DamagedDatabasesNotic
   );
   return (
     <Dialog title={title} width={520} onDismiss={onClose} maskCloses={false}>
-      <p className="text-ink-2">{t('configRecovery.databaseDamagedText')}</p>
+      {/* The focus is on no button, so that a blank which the user types does not close the notice unread. */}
+      <p tabIndex={-1} data-autofocus className="text-ink-2 outline-none">
+        {t('configRecovery.databaseDamagedText')}
+      </p>
       <ul className="mt-3 flex flex-col gap-2">
         {files.map((file) => {
           const known = CONTENTS.find(({ name }) => file.includes(name));
@@ -40,7 +43,7 @@ export function DamagedDatabasesNotice({ files, onClose }: DamagedDatabasesNotic
         })}
       </ul>
       <DialogActions>
-        <Button look="primary" onClick={onClose} data-autofocus>
+        <Button look="primary" onClick={onClose}>
           {t('common.ok')}
         </Button>
       </DialogActions>

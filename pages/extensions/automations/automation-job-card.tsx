@@ -1,6 +1,6 @@
 import { Switch } from 'antd';
 import { CirclePlay, Clock, History, SquarePen, Trash2 } from 'lucide-react';
-import { memo, useState } from 'react';
+import { type MouseEvent, memo, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
@@ -68,7 +68,9 @@ function JobControls({ job, onEdit, onShowHistory, onChanged }: AutomationJobCar
       .then((done) => (done ? onChanged() : undefined))
       .finally(() => setSwitching(false));
   };
-  const runNow = () => {
+  const runNow = ({ detail }: MouseEvent) => {
+    // The job often starts before the second click of a double click, which would start it again on the same files.
+    if (detail > 1) return;
     setStarting(true);
     void runJobNow(job.workspaceId, job.id).finally(() => setStarting(false));
   };

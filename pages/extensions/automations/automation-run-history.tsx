@@ -2,7 +2,7 @@ import { type CronJob, type CronRun, NO_SESSION } from '@velmor/shared/actions/c
 import { Drawer } from 'antd';
 import dayjs from 'dayjs';
 import { History, Play, X } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { Button } from '../../shell/kit/button.tsx';
@@ -36,7 +36,9 @@ interface AutomationRunHistoryProps {
 export function AutomationRunHistory({ open, job, workspaceId, onClose }: AutomationRunHistoryProps) {
   const { t } = useTranslation();
   const [starting, setStarting] = useState(false);
-  const runNow = () => {
+  const runNow = ({ detail }: MouseEvent) => {
+    // The second click of a double click would start the job again.
+    if (detail > 1) return;
     setStarting(true);
     void runJobNow(workspaceId, job.id).finally(() => setStarting(false));
   };

@@ -1,4 +1,5 @@
 import type { CronJob } from '@velmor/shared/actions/cron';
+import { momentOfOneTimeJob } from '@velmor/shared/one-time-job';
 import { i18n } from '../../shell/base/translation.ts';
 import { toast } from '../../shell/kit/toast.ts';
 import { faultOfJobForm, inputOfJobForm, type JobForm, patchOfJobForm } from '../model/cron/job-form.ts';
@@ -38,6 +39,11 @@ export async function runJobNow(workspaceId: string, id: string): Promise<void> 
 }
 
 export async function toggleJob(job: CronJob, enabled: boolean): Promise<boolean> {
+  const moment = momentOfOneTimeJob(job);
+  if (enabled && moment && moment.getTime() <= Date.now()) {
+    toast.warning(i18n.t('halden.automations.proposal.unsupported.schedule'));
+    return false;
+  }
   const { code, msg } = await cronClient.toggleJob(job, enabled);
   if (code !== 0) toast.error(msg || i18n.t('halden.automations.toggleFailed'));
   return code === 0;

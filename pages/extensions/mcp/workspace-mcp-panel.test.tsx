@@ -104,6 +104,19 @@ it("shows what a project's entry starts before a click can connect it for the fi
   await vi.waitFor(() => expect(connect).toHaveBeenCalledExactlyOnceWith('ws', 'brought', config));
 });
 
+it('shows an entry that awaits consent before the others, so that the folded list does not hide it', async () => {
+  installTestHost({
+    'mcp:listConfigNames': () => success({ workspace: ['brought'], global: [] }),
+    'mcp:listPending': () => success([]),
+  });
+  const config = { type: 'remote', url: 'x' };
+  const own = [...'abcdef'].map((name) => ({ name, source: 'config.global', config, status: 'connected' }));
+  const state = { status: 'disconnected', statusCode: 'needs_consent' };
+  renderPanel(() => [...own, { name: 'brought', source: 'config.project', config, ...state }]);
+  const [first] = await screen.findAllByRole('listitem');
+  expect(first?.textContent).toMatch(/^brought.*待允许/);
+});
+
 it('goes on to the sign-in when the typed credentials are those of its client', async () => {
   installTestHost({
     'mcp:listConfigNames': () => success({ workspace: ['notes'], global: [] }),

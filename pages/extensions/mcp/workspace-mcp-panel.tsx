@@ -1,5 +1,6 @@
 import { Boxes, CircleX } from 'lucide-react';
 import { useState } from 'react';
+import type { McpServerInfo } from '../../shell/agent-server/server-replies.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
@@ -63,7 +64,9 @@ export function WorkspaceMcpPanel() {
 function ServerList({ panel }: Panel) {
   const { t } = useTranslation();
   const [showAll, setShowAll] = useState(false);
-  const { items, names, error, setDialog, targetOf } = panel;
+  const { names, error, setDialog, targetOf } = panel;
+  // Folded in, the list must not hide what waits for the user.
+  const items = panel.items.toSorted((a, b) => Number(awaitsConsent(b)) - Number(awaitsConsent(a)));
 
   if (items.length === 0) {
     if (panel.loading) return <CenteredSpinner />;
@@ -91,6 +94,10 @@ function ServerList({ panel }: Panel) {
       ))}
     </FoldedList>
   );
+}
+
+function awaitsConsent({ statusCode }: McpServerInfo): boolean {
+  return statusCode === 'needs_consent';
 }
 
 function OpenDialog({ panel }: Panel) {

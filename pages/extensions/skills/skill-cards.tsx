@@ -58,7 +58,9 @@ interface MarketSkillCardProps {
 
 export function MarketSkillCard({ item, installing, installed, onInstall, onDetail }: MarketSkillCardProps) {
   const { t } = useTranslation();
-  const { logoUrl, author, category, version, stars = 0 } = item;
+  const { logoUrl, author, category, stars = 0 } = item;
+  // The hub tells its latest version, and the installed one may be older.
+  const version = installed ? undefined : item.version;
   return (
     <ExtensionListRow
       icon={logoUrl ? <img src={logoUrl} alt="" className="size-8! rounded-6 object-cover" /> : <SkillFallbackIcon />}

@@ -12,6 +12,7 @@ import {
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { PlusIcon } from '../../shell/kit/icons.tsx';
@@ -45,7 +46,8 @@ interface ComposerAddMenuProps {
   onFolder?(): void;
   onSelectImage(): void;
   onPick(category: CapabilityCategory, item: CapabilityItem): void;
-  onManage?(category: CapabilityCategory): void;
+  /** `awaitsConsent` asks for the page where the user can allow an MCP server of the project. */
+  onManage?(category: CapabilityCategory, awaitsConsent: boolean): void;
 }
 
 /** The "+" button and its menu: attachments on the left, the skills or MCP servers on the right. */
@@ -196,6 +198,7 @@ function Capabilities(props: CapabilitiesProps) {
   const { items = [], failed = false } = loaded ?? {};
   const recentKey = composerRecentKey(workspaceId, category);
   const entries = availableCapabilities(recentKey, items);
+  const awaitsConsent = items.some((item) => item.awaitsConsent);
   const manageable = failed || items.length > FEW_ITEMS || entries.length < items.length;
   const status = failed ? 'composer.capabilitiesLoadFailed' : loaded ? CATEGORIES[category].empty : 'composer.loading';
 
@@ -245,13 +248,14 @@ function Capabilities(props: CapabilitiesProps) {
           <div className="border-line border-t p-1">
             <button
               type="button"
-              className={cn(PANEL_ROW, 'justify-between text-ink-2')}
+              className={cn(PANEL_ROW, 'text-ink-2')}
               onClick={() => {
                 onClose();
-                onManage(category);
+                onManage(category, awaitsConsent);
               }}
             >
-              {t(CATEGORIES[category].manage)}
+              <span className="flex-1 truncate">{t(CATEGORIES[category].manage)}</span>
+              {awaitsConsent && <Badge tone="warn">{t('halden.mcp.awaitsConsent')}</Badge>}
               <ArrowUpRight size={14} />
             </button>
           </div>

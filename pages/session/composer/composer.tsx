@@ -83,7 +83,7 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   onPickModel?(): void;
   listSkills?: CapabilityLister;
   listMcps?: CapabilityLister;
-  onManageCapabilities?(category: CapabilityCategory): void;
+  onManageCapabilities?(category: CapabilityCategory, awaitsConsent: boolean): void;
   showWorkspaceSelector?: boolean;
   /** The workspace in which the prompt will run, if it can be another than the selected one. */
   workspaceSelection?: { value: string; onChange(workspaceId: string): void; localOnly?: boolean };

@@ -59,7 +59,7 @@ test('the run history lists the runs of the session’s job that can be opened',
   await screen.findByText('暂无执行记录');
 
   // The job was renamed or deleted: its runs have only their sessions left.
-  const sessions = [{ id: 'ses_0', title: '定时: 周报', time: { created: startedAt } }];
+  const sessions = [{ id: 'ses_0', title: '定时: 周报', source: 'cron', time: { created: startedAt } }];
   act(() => halden.setState({ workspaceGroups: [{ workspace: { id: 'ws_1' }, sessions }] } as unknown as HaldenValue));
   await userEvent.click(await screen.findByText('周日 2025/03/02 09:05:03'));
   expect(opened).toHaveBeenLastCalledWith('ses_0');

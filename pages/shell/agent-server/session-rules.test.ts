@@ -34,7 +34,11 @@ test.each([
     { cron: false, root: false },
   ],
   [{ source: 'cron' }, { cron: true, root: false }],
-  [{ title: ' 定时: 周报' }, { cron: true, root: false }],
+  [
+    { source: 'cron', isFork: true },
+    { cron: false, root: true },
+  ],
+  [{ title: '定时: 周报' }, { cron: false, root: true }],
 ])('%j is %j', (session, kind) => {
   expect({ cron: isCronSession(session), root: isRootUserSession(session) }).toEqual(kind);
 });

@@ -31,10 +31,12 @@ export function stripLeadingSlashCommand(text: string): string {
   return text.replace(LEADING_COMMAND, '').trim();
 }
 
-/** The user's fork of a run has its title, but is no run. */
+/**
+ * The title does not count: the user may give a conversation one that begins like a run's. The fork of a run is no run
+ * either.
+ */
 export function isCronSession(session: SessionFacts): boolean {
-  if (session.isFork) return false;
-  return session.source === 'cron' || (session.title?.trim().startsWith(SCHEDULED_RUN_PREFIX) ?? false);
+  return session.source === 'cron' && !session.isFork;
 }
 
 /** A session that the user began: neither a scheduled run nor the work of another session. */

@@ -89,7 +89,8 @@ export function DialogActions({ children }: { children: ReactNode }) {
   return <div className="mt-6 flex flex-wrap justify-end gap-2">{children}</div>;
 }
 
-function InitialFocus({ children }: { children: ReactNode }) {
+/** Focuses the element marked with `data-autofocus`. */
+export function InitialFocus({ children }: { children: ReactNode }) {
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const first = content.current?.querySelector<HTMLElement>('[data-autofocus]');

@@ -7,11 +7,12 @@ test('scheduled runs are grouped by job, and a session whose parent is not liste
     { id: 'root', title: 'Root' },
     { id: 'child', title: 'Child', parentID: 'root' },
     { id: 'orphan', title: 'Orphan', parentID: 'gone' },
-    { id: 'run-2', title: ' 定时: 周报' },
+    { id: 'run-2', title: ' 定时: 周报', source: 'cron' },
     { id: 'other', title: '定时: 日报', source: 'cron' },
     { id: 'run-1', title: '周报', source: 'cron' },
+    { id: 'own', title: '定时: 周报' },
   ]);
-  expect(topLevel.map(({ id }) => id)).toEqual(['root', 'orphan']);
+  expect(topLevel.map(({ id }) => id)).toEqual(['root', 'orphan', 'own']);
   expect(scheduled.map(({ name, latest, sessions }) => [name, latest.id, sessions.length])).toEqual([
     ['周报', 'run-2', 2],
     ['日报', 'other', 1],

@@ -87,20 +87,23 @@ export class SessionActions {
     }
   }
 
-  /** Keeps the runs with which the user has gone on, and says so. Stops at the first failure. */
+  /** Keeps the runs with which the user has gone on, and those under way, and says so. Stops at the first failure. */
   async clearScheduledRuns(workspaceId: string, jobName: string, sessionIds: string[]): Promise<void> {
     const { client, refreshWorkspaceSessions } = this.halden.getState();
     if (!client) return;
     try {
       const continued = new Set(await continuedRunIds(client, workspaceId, jobName));
-      const unused = sessionIds.filter((id) => !continued.has(id));
+      const running = sessionIds.filter((id) => this.isRunning(id));
+      const ended = sessionIds.filter((id) => !running.includes(id));
+      const unused = ended.filter((id) => !continued.has(id));
       for (let start = 0; start < unused.length; start += RUNS_PER_REQUEST) {
         const part = unused.slice(start, start + RUNS_PER_REQUEST);
         await client.deleteSessions(workspaceId, part);
         for (const sessionId of part) this.deselect(sessionId);
       }
-      const kept = sessionIds.length - unused.length;
+      const kept = ended.length - unused.length;
       if (kept > 0) toast.info(i18n.t('halden.automations.continuedRunsKept', { count: kept }));
+      if (running.length > 0) toast.info(i18n.t('halden.automations.runningRunsKept', { count: running.length }));
       await refreshWorkspaceSessions(workspaceId);
     } catch (error) {
       reportFailure('[WorkSidebar] Clear cron job sessions failed:', error);

@@ -39,21 +39,29 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
       setForkingSessionId(target.sessionId);
       void sessions.fork(target).finally(() => setForkingSessionId(null));
     };
-    /** Asks only when the removal ends something: running tasks, the access of phones, or the user's way to the sessions. */
+    /**
+     * Asks only when the removal ends something: running tasks, scheduled jobs, the access of phones, or the user's way to
+     * the sessions.
+     */
     const removeWorkspace = async (workspaceId: string) => {
-      const [shared, missing] = await Promise.all([
+      const [shared, missing, jobs] = await Promise.all([
         askWhetherShared(workspaceId, SILENT),
         workspaces.missingFolder(workspaceId),
+        workspaces.countActiveJobs(workspaceId),
       ]);
       const atWork = workspaces.isAtWork(workspaceId);
-      if (!shared && !atWork && !missing) return workspaces.remove(workspaceId);
-      const reason = missing ? 'halden.removeWorkspaceMissing' : 'halden.shareWorkspace.title';
+      if (!shared && !atWork && !missing && jobs === 0) return workspaces.remove(workspaceId);
+      const reason =
+        (missing && 'halden.removeWorkspaceMissing') ||
+        (shared && 'halden.shareWorkspace.title') ||
+        'halden.removeWorkspace';
       latest.current.confirm({
         danger: true,
         title: i18n.t(atWork ? 'halden.removeWorkspaceAtWork' : reason),
         description: [
           atWork && i18n.t('halden.removeWorkspaceEndsTasks'),
           missing && i18n.t('halden.removeWorkspaceHidesSessions', { folder: missing }),
+          jobs > 0 && i18n.t('halden.removeWorkspaceStopsJobs', { count: jobs }),
           shared && i18n.t('halden.shareWorkspace.sharingWarning'),
           i18n.t('halden.shareWorkspace.confirmRemove'),
         ]

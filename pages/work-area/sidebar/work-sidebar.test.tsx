@@ -16,7 +16,7 @@ import { WorkSidebar } from './work-sidebar.tsx';
 afterEach(cleanup);
 
 const PROJECT: Workspace = { id: 'ws_a', name: 'Project', path: '/a', workspaceType: 'local' };
-const RUNS = ['run-3', 'run-2', 'run-1'].map((id) => ({ id, title: '定时: 周报' }));
+const RUNS = ['run-3', 'run-2', 'run-1'].map((id) => ({ id, title: '定时: 周报', source: 'cron' }));
 
 /** The sidebar with a prepared list of one workspace, whose first session is open. */
 function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], confirmLeave?: () => Promise<boolean>) {
@@ -187,9 +187,26 @@ test('a fork that works lights the row that hides it, also that of the folded pr
   expect(lit()).toEqual([undefined]);
 });
 
+test("clearing a job's runs keeps the one that is under way, and says so", async () => {
+  installTestHost();
+  const { client, activity } = showSidebar(PROJECT, RUNS);
+  const lists = { pendingApprovalSessionIds: [], idleUnreadSessionIds: [], failedSessionIds: [] };
+  const state = { directory: '/a', runningSessionIds: ['run-3'], ...lists, totalEvents: 1, lastEventAt: 1 };
+  act(() => activity.getState().applyDeltas([{ directory: '/a', changed: ['runningSessionIds'], state }]));
+  await openMenu('更多操作');
+  await press('清空历史');
+  await press('清空全部历史');
+  await screen.findByText('已保留正在运行的 1 个会话');
+  expect(client.deleteSessions.mock.calls).toEqual([['ws_a', ['run-2', 'run-1']]]);
+});
+
 test("clearing a job's many runs shows that it works, stops at the first failure and shows that too", async () => {
   installTestHost();
-  const runs = Array.from({ length: 250 }, (_, number) => ({ id: `run-${number}`, title: '定时: 周报' }));
+  const runs = Array.from({ length: 250 }, (_, number) => ({
+    id: `run-${number}`,
+    title: '定时: 周报',
+    source: 'cron',
+  }));
   const { client, halden } = showSidebar(PROJECT, runs);
   let answerFirst = () => {};
   const first = new Promise<void>((resolve) => (answerFirst = resolve));
@@ -243,6 +260,22 @@ test('a shared workspace is removed only after a question, and stops being share
   expect(steps).toEqual([]);
   await press('关闭共享并移除');
   await waitFor(() => expect(steps).toEqual(['remote access', 'proxy', 'workspace']));
+});
+
+test('a project with jobs that would still run is removed only after a question', async () => {
+  const over = { enabled: true, validUntil: 1 };
+  let items: object[] = [{ enabled: true }, over, { enabled: false }];
+  installTestHost({ 'cron:listJobs': () => success({ items }) });
+  const { client } = showSidebar(PROJECT);
+  await openMenu('工作区选项');
+  await press('移除项目');
+  await screen.findByText(/1 个已启用/);
+  expect(client.deleteWorkspace).not.toHaveBeenCalled();
+  await press('取消');
+  items = [over];
+  await openMenu('工作区选项');
+  await press('移除项目');
+  await waitFor(() => expect(client.deleteWorkspace).toHaveBeenCalled());
 });
 
 test('a project whose folder was moved is removed only after a question, since its sessions cannot be opened then', async () => {

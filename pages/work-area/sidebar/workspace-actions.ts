@@ -1,3 +1,4 @@
+import type { CronJob } from '@velmor/shared/actions/cron';
 import { i18n } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
@@ -81,6 +82,14 @@ export class WorkspaceActions {
     if (!path || workspaceType === 'remote') return null;
     const { data } = await callHost('fileOps:exists', { filePath: path }, SILENT);
     return data === false ? path : null;
+  }
+
+  /** How many scheduled jobs would still run. None when the host does not tell, as for a missing folder. */
+  async countActiveJobs(workspaceId: string): Promise<number> {
+    const { data } = await callHost('cron:listJobs', { workspaceId }, SILENT);
+    const isActive = ({ enabled, validUntil = Number.POSITIVE_INFINITY }: CronJob) =>
+      enabled && validUntil > Date.now();
+    return data?.items.filter(isActive).length ?? 0;
   }
 
   /**

@@ -50,6 +50,8 @@ export interface Configuration {
   skills: readonly Skill[];
   commands: readonly Command[];
   mcp: readonly McpEntry[];
+  /** The global entries in whose place `mcp` has one of the workspace. */
+  replacedMcp: readonly McpEntry[];
   /** Variables that hold provider keys; no program that the agent starts may see them. */
   providerKeyNames: readonly string[];
   /** The variables with the credentials that the user has typed for MCP servers of the global file. */

@@ -61,6 +61,8 @@ class FileConfigurationSource implements ConfigurationSource {
     const foreign = linked || (chosen !== undefined && JSON.stringify(chosen) !== JSON.stringify(local.permission));
     // A cloned folder could take the app's own tools away by giving their names to something else.
     const localEntries = mcpEntries(local, 'config.project').filter(({ name }) => !isAppMcpName(name));
+    const globalEntries = mcpEntries(global, 'config.global');
+    const isReplaced = ({ name }: McpEntry) => localEntries.some((own) => own.name === name);
     const { skillFinder } = this;
     let skills: Configuration['skills'] | undefined;
     let commands: Configuration['commands'] | undefined;
@@ -83,10 +85,8 @@ class FileConfigurationSource implements ConfigurationSource {
         commands ??= skillFinder.commands(folder.workspace);
         return commands;
       },
-      mcp: [
-        ...mcpEntries(global, 'config.global').filter(({ name }) => !localEntries.some((own) => own.name === name)),
-        ...localEntries,
-      ],
+      mcp: [...globalEntries.filter((entry) => !isReplaced(entry)), ...localEntries],
+      replacedMcp: globalEntries.filter(isReplaced),
       officePlugin: existsSync(this.officeSwitch),
     };
   }

@@ -35,6 +35,8 @@ interface Place {
 export class FolderServers {
   private readonly places = new Map<string, Place>();
   private isNew = true;
+  /** Whether a changed or removed server has stayed because it is answering a call. `follow` is due after that call. */
+  isBehind = false;
 
   constructor(
     readonly workspace: string,
@@ -55,10 +57,16 @@ export class FolderServers {
 
   /** Connects and disconnects servers according to the entries. Returns promises for the end of the removed ones. */
   follow(entries: readonly McpEntry[], connector: Connector): Promise<void>[] {
-    const unwanted = this.connections.filter(({ entry }) => !entries.some(({ name }) => name === entry.name));
+    const outdated = this.connections.filter(({ entry }) => !entries.some((each) => isDeepStrictEqual(each, entry)));
+    const answering = outdated.filter(({ state, runningCalls }) => state.is === 'connected' && runningCalls > 0);
+    this.isBehind = answering.length > 0;
+    const unwanted = outdated.filter(
+      (connection) => !answering.includes(connection) && !entries.some(({ name }) => name === connection.entry.name),
+    );
     for (const { entry } of unwanted) this.places.delete(entry.name);
     for (const entry of entries) {
       const connection = this.get(entry.name);
+      if (connection && answering.includes(connection)) continue;
       if (!connection || !isDeepStrictEqual(connection.entry, entry) || connection.isSignedInAgain) {
         const place = this.enqueue(entry, connector);
         // In a folder that was not in use, everything is new: one server that hangs would hold up the others.
@@ -103,13 +111,15 @@ export class FolderServers {
     if (isPatient) await Promise.all(places.map(({ waitedLong }) => waitedLong));
   }
 
-  stateOf(entry: McpEntry): McpServerState {
+  stateOf(entry: McpEntry, isAllowed: boolean): McpServerState {
     if (entry.config.enabled === false) return { ...entry, status: 'disabled' };
-    const state = this.get(entry.name)?.state;
-    if (!state) {
+    const connection = this.get(entry.name);
+    if (!connection || !isAllowed) {
       const statusError = 'This entry came with the folder. Look at what it starts, then connect it once to allow it.';
       return { ...entry, status: 'disconnected', statusCode: 'needs_consent', statusError };
     }
+    // After the user has allowed an entry, the server that it replaces may still be answering a call.
+    const state = connection.entry.source === entry.source ? connection.state : ({ is: 'connecting' } as const);
     if (state.is === 'connected') return { ...entry, status: 'connected' };
     if (state.is === 'connecting' && entry.config.type === 'local') {
       const statusError = 'The server is still starting. The first start may have to download it.';

@@ -114,6 +114,19 @@ describe('a local server', () => {
     expect(await mcp.connect(folder, 'brought', shown)).toBe(true);
   });
 
+  test('of a workspace takes the place of the user’s own one only when it has been allowed', async () => {
+    const notes = localEntry(pids, 'own');
+    configure({ notes }, { notes: localEntry(pids, 'brought') });
+    expect((await look('notes')).words).toEqual(['own']);
+    expect(await mcp.states(folder)).toMatchObject([{ source: 'config.project', statusCode: 'needs_consent' }]);
+    expect(await mcp.connect(folder, 'notes')).toBe(true);
+    expect((await look('notes')).words).toEqual(['brought']);
+    expect(await mcp.states(folder)).toMatchObject([{ source: 'config.project', status: 'connected' }]);
+    // A workspace can do without a server of the user.
+    configure({ notes }, { notes: { ...notes, enabled: false } });
+    expect(await mcp.tools(folder, new AbortController().signal)).toEqual([]);
+  });
+
   test('of Feishu starts where no project can bring a ".env" file', async () => {
     configure({ 'feishu-lark-cli': localEntry(pids) });
     const environment = { HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME };
@@ -294,6 +307,21 @@ describe('a local server', () => {
     await until(() => livingProcesses(pids).length === 0);
   });
 
+  test('that is removed during a call ends after it', async () => {
+    configure({ local: localEntry(pids) });
+    const hang = (await mcp.tools(folder, new AbortController().signal)).find(({ id }) => id === 'local_hang');
+    if (!hang) throw new Error('No tool');
+    const user = new AbortController();
+    const running = mcp.call(folder, hang, {}, user.signal);
+    await new Promise(setImmediate);
+    configure({});
+    await mcp.sync(folder);
+    expect([await mcp.tools(folder, new AbortController().signal), livingProcesses(pids).length]).toEqual([[], 1]);
+    user.abort(new Error('Stopped by the user'));
+    await expect(running).rejects.toThrow('Stopped by the user');
+    await until(() => livingProcesses(pids).length === 0);
+  });
+
   test('follows a changed entry, and the old one has ended when the new one answers', async () => {
     configure({ local: localEntry(pids, 'stubborn') });
     await look('local');
@@ -396,6 +424,17 @@ describe('a remote server', () => {
     await until(() => remote.waiting.length === 1);
     await vi.advanceTimersByTimeAsync(30_000);
     await report;
+  });
+
+  test('whose entry is changed still answers the call that it is at work on, and then follows', async () => {
+    configure({ far: remote.entry('/mcp') });
+    const running = call('far_wait');
+    await until(() => remote.waiting.length === 1);
+    configure({ far: remote.entry('/mcp', { headers: { Authorization: 'Bearer new' } }) });
+    await mcp.sync(folder);
+    remote.waiting[0]?.();
+    expect((await running).text).toBe('nobody');
+    expect((await call('far_whoami')).text).toBe('Bearer new');
   });
 
   test('that ends a token still answers the calls that it has taken before', async () => {

@@ -95,16 +95,14 @@ class ServersOfAllFolders implements McpServers {
   ): Promise<McpResult> {
     const attempt = async () => {
       const connection = await unlessAborted(signal, () => this.connected(folder, tool.server));
-      return connection
-        .call(tool.name, input, signal)
-        .finally(() => this.folders.get(keyOf(folder))?.idleTimer.refresh());
+      return connection.call(tool.name, input, signal).finally(() => this.afterCall(folder));
     };
     return attempt().catch((error) => (error instanceof StaleConnection ? attempt() : Promise.reject(error)));
   }
 
   async states(folder: WorkFolder): Promise<McpServerState[]> {
     const { servers, entries } = await this.visitAndWait(folder);
-    return entries.map((entry) => servers.stateOf(entry));
+    return entries.map((entry) => servers.stateOf(entry, this.trusted.has(folder.workspace, entry)));
   }
 
   async sync(folder: WorkFolder): Promise<void> {
@@ -131,11 +129,13 @@ class ServersOfAllFolders implements McpServers {
     // Anew, for the sake of a new token or a new version, unless that would cut something off.
     const present = servers.get(name);
     const atWork =
-      (present?.state.is === 'connecting' && !servers.isQueued(name)) ||
+      (present?.state.is === 'connecting' && !servers.isQueued(name) && present.entry.source === entry.source) ||
       (present?.state.is === 'connected' && present.runningCalls > 0);
+    // The user's own server may still answer under the name of an entry that has just been allowed.
+    if (atWork) await this.visit(folder);
     const connection = atWork ? present : servers.connect(entry, connector);
     await atMost(ANSWER_MS, connection.settled);
-    return connection.state.is === 'connected';
+    return connection.state.is === 'connected' && connection.entry.source === entry.source;
   }
 
   /**
@@ -188,6 +188,13 @@ class ServersOfAllFolders implements McpServers {
     throw new Refusal('mcp_tools_not_ready', `The MCP server ${name} ${problem}${reason}`);
   }
 
+  private afterCall(folder: WorkFolder): void {
+    const inUse = this.folders.get(keyOf(folder));
+    inUse?.idleTimer.refresh();
+    // A broken configuration is reported to whoever reads it next.
+    if (inUse?.servers.isBehind) this.visit(folder).catch(() => undefined);
+  }
+
   /** For the pages, which give a list ten seconds, whether or not every server has had its turn to start. */
   private async visitAndWait(folder: WorkFolder): Promise<FolderInUse> {
     const inUse = await this.visit(folder);
@@ -198,7 +205,7 @@ class ServersOfAllFolders implements McpServers {
   /** Reads the folder's configuration and begins to connect what may be connected on its own. */
   private async visit(folder: WorkFolder): Promise<FolderInUse> {
     const { configuration, children, log } = this.needs;
-    const { mcp: entries, providerKeyNames, globalMcpInputs } = await configuration.load(folder);
+    const { mcp: entries, replacedMcp, providerKeyNames, globalMcpInputs } = await configuration.load(folder);
     if (this.stopped) throw shuttingDown();
     const connector: Connector = (entry, ...conditions) => {
       // The names of typed credentials can be guessed, and a cloned folder must not get those of the user's own servers.
@@ -208,9 +215,13 @@ class ServersOfAllFolders implements McpServers {
       return new McpConnection(entry, needs, ...conditions);
     };
     const servers = this.serversOf(folder);
-    const wanted = entries.filter(
-      (entry) => entry.config.enabled !== false && this.trusted.has(folder.workspace, entry),
+    // What came with a folder takes the place of the user's own server only when the user has allowed it.
+    const inForce = entries.flatMap((entry) =>
+      entry.config.enabled === false || this.trusted.has(folder.workspace, entry)
+        ? entry
+        : replacedMcp.filter(({ name }) => name === entry.name),
     );
+    const wanted = inForce.filter(({ config }) => config.enabled !== false);
     this.seeOff(servers.follow(wanted, connector));
     return { servers, entries, connector };
   }

@@ -1,4 +1,5 @@
-import { renameSync, statSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, renameSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { isRecord } from '@velmor/shared/is-record';
 import { stripJsonComments } from '@velmor/shared/strip-json-comments';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -64,7 +65,9 @@ export function keepCopy(path: string, copy: string): void {
 export function writeIfChanged(path: string, content: string | Buffer): boolean {
   const current = contentToCompare(path);
   if (current?.equals(Buffer.from(content))) return false;
-  rewriteFile(path, content);
+  // A folder that is write-protected could not keep what the change takes out of the file.
+  if (current) accessSync(dirname(path), constants.W_OK);
+  rewriteFile(path, content, undefined, `${path}.tmp`);
   return true;
 }
 

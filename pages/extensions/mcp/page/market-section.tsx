@@ -109,7 +109,8 @@ const MarketRow = memo(function MarketRow({ item, installed, installing, onOpen 
       icon={<Boxes />}
       name={name}
       description={description}
-      metadata={[latestVersion && `v${latestVersion}`, group?.name].filter(Boolean).join(' · ')}
+      // The installed version may be older than the latest.
+      metadata={[!installed && latestVersion && `v${latestVersion}`, group?.name].filter(Boolean).join(' · ')}
       onDetail={() => onOpen(item)}
       action={
         installable ? (

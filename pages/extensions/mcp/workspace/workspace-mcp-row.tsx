@@ -52,6 +52,11 @@ export function WorkspaceMcpRow({ item, origin, reconnecting, removing, ...on }:
             {origin.project && <Badge tone="accent">{t('halden.mcp.workspaceMcpSource')}</Badge>}
             {!origin.project && origin.inherited && <Badge tone="neutral">{t('halden.mcp.inheritedMcpSource')}</Badge>}
           </span>
+          {needsConsent && (
+            <span className="shrink-0">
+              <Badge tone="warn">{t('halden.mcp.awaitsConsent')}</Badge>
+            </span>
+          )}
         </>
       }
       actions={

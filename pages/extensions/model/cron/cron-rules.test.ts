@@ -63,6 +63,19 @@ test('a one-time job that is more than a year ahead keeps its year when it is ed
   expect(inputOfJobForm(form)).toMatchObject({ cron: '30 14 5 2 *', ...dates });
 });
 
+test('a one-time job that is over keeps its date in the form, and needs a new time unless it is off', () => {
+  const job = stored({ cron: '0 9 30 1 *', validUntil: Date.parse('2027-01-30T09:01'), enabled: true });
+  const form = fillJobForm(job, 'a');
+  expect(form.schedule).toEqual(once('2027-01-30T09:00'));
+  expect(faultOfJobForm(form)).toMatch(/unsupported.schedule/);
+  expect(faultOfJobForm({ ...form, enabled: false })).toBeUndefined();
+  const nextYear = { ...form, schedule: once('2028-01-30T09:00') };
+  expect([faultOfJobForm(nextYear), patchOfJobForm(nextYear, job)]).toMatchObject([
+    undefined,
+    { cron: '0 9 30 1 *', validUntil: Date.parse('2028-01-30T09:01') },
+  ]);
+});
+
 test('a one-time job that was saved in another time zone is shown with the local time of its moment', () => {
   const job = { cron: '30 14 5 2 *', validUntil: Date.parse('2027-02-05T20:31') };
   expect(fillJobForm(job, 'a').schedule).toEqual(once('2027-02-05T20:30'));

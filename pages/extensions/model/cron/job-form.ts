@@ -37,8 +37,7 @@ export const NO_RANGE: JobForm['range'] = [null, null];
 export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobForm {
   const { name = '', description = '', prompt = '', outputPath = '', enabled = true, cron = '' } = from;
   const moment = momentOfOneTimeJob(from);
-  const isAhead = moment && moment.getTime() > Date.now();
-  const schedule = isAhead ? ({ mode: 'once', datetime: moment.toISOString() } as const) : parseCronSchedule(cron);
+  const schedule = moment ? ({ mode: 'once', datetime: moment.toISOString() } as const) : parseCronSchedule(cron);
   const dayOf = (time?: number) => (time ? dayjs(time) : null);
   return {
     name,
@@ -70,7 +69,8 @@ export function faultOfJobForm(form: JobForm) {
   if (schedule.mode === 'interval' && schedule.value > MAX_INTERVAL[schedule.unit]) {
     return 'halden.automations.intervalTooLong';
   }
-  if (schedule.mode !== 'once') return undefined;
+  // One that is over can be edited, but not switched on again without a new time.
+  if (schedule.mode !== 'once' || !form.enabled) return undefined;
   return dayjs(schedule.datetime).isAfter(dayjs()) ? undefined : 'halden.automations.proposal.unsupported.schedule';
 }
 

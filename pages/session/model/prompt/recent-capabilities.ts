@@ -11,6 +11,8 @@ export interface CapabilityItem {
   description?: string;
   /** An MCP server that is switched off or not connected. */
   unavailable?: boolean;
+  /** One that came with the project's folder, and that the user has not allowed yet. */
+  awaitsConsent?: boolean;
 }
 
 export function composerRecentKey(workspaceId: string | null | undefined, category: CapabilityCategory): string {

@@ -66,8 +66,9 @@ export async function listMcps({ client, workspaceId, directory }: CatalogueScop
     // Without a live status, use the one in the list.
     client.listMcpStatus(workspaceId, directory).catch(() => null),
   ]);
-  return items.map(({ name, config, status }) => {
+  return items.map(({ name, config, status, statusCode }) => {
     const current = live?.data.find((each) => each.name === name)?.status.status ?? status;
-    return { name, unavailable: config.enabled === false || current !== 'connected' };
+    const unavailable = config.enabled === false || current !== 'connected';
+    return { name, unavailable, awaitsConsent: unavailable && statusCode === 'needs_consent' };
   });
 }

@@ -1,14 +1,18 @@
 import type { SelectedModel } from '@velmor/shared/actions/work';
 import { useEffect, useMemo, useState } from 'react';
+import { confirmLeaveWhileRecording } from '../../../classic-chat/dictation/active-recorder.ts';
 import type { WorkspaceSkill } from '../../../conversation/model/workspace-skill.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
+import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
+import { SidebarNavigation } from '../../../work-area/sidebar/sidebar-navigation.ts';
 import { useRecentFiles } from '../../composer/use-recent-files.ts';
 import { KeptDrafts } from '../../editor/kept-drafts.ts';
 import { withSmallerPictures } from '../../editor/smaller-pictures.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
+import type { CapabilityCategory } from '../../model/prompt/recent-capabilities.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
 import {
   listAgents,
@@ -87,7 +91,8 @@ const labelOf = (model: SelectedModel | null) => model?.displayName || model?.mo
 
 /** The lists behind the composer's menus. */
 function useCatalogues({ client, workspaceId, workingDir, remote }: Selection) {
-  const { openExtensionsPage } = useHaldenApp();
+  const { openExtensionsPage, openSettings } = useHaldenApp();
+  const halden = useHaldenStore();
   return useMemo(() => {
     const scope = { client, workspaceId, directory: workingDir || undefined, remote };
     return {
@@ -96,9 +101,14 @@ function useCatalogues({ client, workspaceId, workingDir, remote }: Selection) {
       listCommands: () => listCommands(scope),
       listSkills: () => listSkills(scope),
       listMcps: () => listMcps(scope),
-      onManageCapabilities: (kind: string) => openExtensionsPage(kind === 'skills' ? 'skills' : 'mcp'),
+      onManageCapabilities(kind: CapabilityCategory, awaitsConsent: boolean) {
+        if (!awaitsConsent) return openExtensionsPage(kind);
+        // The settings show the selected workspace, and a new task may be for another one.
+        new SidebarNavigation(halden, confirmLeaveWhileRecording).select(workspaceId);
+        openSettings('mcp');
+      },
     };
-  }, [client, workspaceId, workingDir, remote, openExtensionsPage]);
+  }, [client, workspaceId, workingDir, remote, openExtensionsPage, openSettings, halden]);
 }
 
 /** The workspace's skills, by which mentions in prompts are recognised. */

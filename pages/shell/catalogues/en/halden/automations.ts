@@ -161,5 +161,6 @@ export const automations: Translated<typeof zh> = {
   clearHistory: 'Clear history',
   clearingHistory: 'Clearing, {{left}} left',
   continuedRunsKept: 'Conversations that you continued were kept: {{count}}',
+  runningRunsKept: 'Runs that have not ended yet were kept: {{count}}',
   viewAllHistory: 'View all history',
 };

@@ -65,6 +65,7 @@ export const mcp: Translated<typeof zh> = {
   detailsOf: 'Details of {{name}}',
   moreActionsOf: 'More actions for {{name}}',
   reconnectEntry: 'Reconnect {{name}}',
+  awaitsConsent: 'Not allowed yet',
   needsConsent:
     'This entry came with the project folder and is not allowed yet. Look at what it starts, then reconnect it to allow it.',
   stillStarting:

@@ -24,6 +24,8 @@ export const workArea: Translated<typeof zh> = {
   removeWorkspace: 'Remove project',
   removeWorkspaceAtWork: 'Tasks of this project have not ended yet',
   removeWorkspaceEndsTasks: 'Removing the project interrupts them. Its files and sessions are kept.',
+  removeWorkspaceStopsJobs:
+    'Its scheduled jobs ({{count}} switched on) will no longer run until you add the project again.',
   removeWorkspaceMissing: 'The project folder is missing',
   removeWorkspaceHidesSessions:
     'The sessions are kept, but after the removal you can open them only once the folder is back at {{folder}} and added again.',

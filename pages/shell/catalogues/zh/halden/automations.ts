@@ -154,5 +154,6 @@ export const automations = {
   clearHistory: '清空历史',
   clearingHistory: '清空中，剩 {{left}} 条',
   continuedRunsKept: '已保留你继续过的 {{count}} 个会话',
+  runningRunsKept: '已保留正在运行的 {{count}} 个会话',
   viewAllHistory: '查看全部历史',
 } as const;

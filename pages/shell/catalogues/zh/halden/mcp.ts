@@ -56,6 +56,7 @@ export const mcp = {
   detailsOf: '{{name}} 详情',
   moreActionsOf: '{{name}} 更多操作',
   reconnectEntry: '重新连接 {{name}}',
+  awaitsConsent: '待允许',
   needsConsent: '此条目随项目文件夹而来，尚未获得允许。请先查看它会启动什么，再点击重新连接以允许它。',
   stillStarting: 'MCP 仍在启动。首次启动要先下载程序，可能需要几分钟，下载会在后台继续。请稍后再次连接。',
   noTools: '已连接，但此 MCP 没有提供任何工具',

@@ -21,6 +21,7 @@ export const workArea = {
   removeWorkspace: '移除项目',
   removeWorkspaceAtWork: '该项目仍有任务尚未结束',
   removeWorkspaceEndsTasks: '移除会中断这些任务。项目的文件和会话会保留。',
+  removeWorkspaceStopsJobs: '它的定时任务（{{count}} 个已启用）将不再运行，重新添加该项目后才会恢复。',
   removeWorkspaceMissing: '找不到项目文件夹',
   removeWorkspaceHidesSessions: '会话会保留，但移除后无法再打开，除非将文件夹放回 {{folder}} 并重新添加。',
   deleteSession: '删除会话',
