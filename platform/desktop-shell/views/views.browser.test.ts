@@ -167,8 +167,12 @@ test.each(['127.0.0.1', 'localhost'])('a link in a frame from %s is a step to go
   expect(abilities()).toEqual([false, false]);
   // Whether the browser's history is up to date when the frame reports its document is a matter of chance.
   for (let round = 0; round < 6; round += 1) {
-    await page.mouse.click(50, 50);
-    await soon(() => expect(abilities()).toEqual([true, false]));
+    // The browser drops a click on a frame of another site that has loaded, but is not painted yet.
+    const follow = async () => {
+      if (!view.canGoBack()) await page.mouse.click(50, 50);
+      return abilities();
+    };
+    await expect.poll(follow, { interval: 1000 }).toEqual([true, false]);
     await view.runScript(`{
       const frame = document.querySelector('iframe');
       window.shown = new Promise((resolve) => (frame.onload = resolve));
