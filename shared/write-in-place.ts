@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import {
-  accessSync,
   closeSync,
   constants,
   fsyncSync,
@@ -15,6 +14,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { mayAccess } from './may-access.ts';
 
 /** In the mode of a folder: its new files get the folder's group. */
 const GROUP_OF_FOLDER = 0o2000;
@@ -27,11 +27,11 @@ const GROUP_OF_FOLDER = 0o2000;
 export function mustWriteInPlace(path: string): boolean {
   const folder = dirname(path);
   const [file, { mode, gid }] = [lstatSync(path), statSync(folder)];
-  if (!file.isFile() || !isWritable(path)) return false;
+  if (!file.isFile() || !mayAccess(path, constants.W_OK)) return false;
   // Windows has neither.
   const [user, group] = [process.geteuid?.() ?? file.uid, process.getegid?.() ?? file.gid];
   const wouldKeepOwners = file.uid === user && file.gid === (mode & GROUP_OF_FOLDER ? gid : group);
-  return !wouldKeepOwners || !isWritable(folder);
+  return !wouldKeepOwners || !mayAccess(folder, constants.W_OK);
 }
 
 /**
@@ -44,7 +44,8 @@ export function writeInPlace(path: string, content: string | Uint8Array): void {
   const file = openSync(path, 'r+');
   try {
     const former = readFileSync(path);
-    const copy = join(isWritable(dirname(path)) ? dirname(path) : tmpdir(), `.before-change-${randomUUID()}`);
+    const folder = mayAccess(dirname(path), constants.W_OK) ? dirname(path) : tmpdir();
+    const copy = join(folder, `.before-change-${randomUUID()}`);
     let isUnharmed = true;
     try {
       writeFileSync(copy, former, { flag: 'wx', mode: 0o600, flush: true });
@@ -66,13 +67,4 @@ function overwrite(file: number, content: Uint8Array): void {
   while (written < content.length) written += writeSync(file, content, written, content.length - written, written);
   ftruncateSync(file, content.length);
   fsyncSync(file);
-}
-
-function isWritable(path: string): boolean {
-  try {
-    accessSync(path, constants.W_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants } from 'node:fs';
+import { constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { mayAccess } from '@velmor/shared/may-access';
 import { ProtocolClient } from './protocol-client.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
@@ -75,12 +76,12 @@ export interface ChromiumProcess {
 export function findChromium(): string {
   const chosen = process.env.VELMOR_CHROMIUM;
   if (chosen) {
-    if (isExecutable(chosen)) return chosen;
+    if (mayAccess(chosen, constants.X_OK)) return chosen;
     throw new Error(`VELMOR_CHROMIUM names "${chosen}", which is no program that can be started.`);
   }
   const folders = (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
   for (const name of NAMES) {
-    const found = folders.map((folder) => join(folder, name)).find(isExecutable);
+    const found = folders.map((folder) => join(folder, name)).find((path) => mayAccess(path, constants.X_OK));
     if (found) return found;
   }
   throw new Error('Chromium was not found. Install the package "chromium", or name the program in VELMOR_CHROMIUM.');
@@ -108,13 +109,4 @@ export function startChromium(options: ChromiumOptions): ChromiumProcess {
   });
   const client = new ProtocolClient(child.stdio[4] as Readable, child.stdio[3] as Writable);
   return { client, process: child, ended };
-}
-
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { constants, existsSync, readFileSync } from 'node:fs';
-import { mayAccess } from '../../core/base/may-access.ts';
+import { mayAccess } from '@velmor/shared/may-access';
 import { isConfined, type OfficeSetup, officeApps, ROOT_OPTIONS } from './office-apps.ts';
 
 const HELP_LIMIT_MS = 10_000;

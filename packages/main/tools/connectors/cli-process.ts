@@ -1,8 +1,8 @@
 import { constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { mayAccess } from '@velmor/shared/may-access';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import { killTree, startProgram } from '../../agent-server/process/child-program.ts';
-import { mayAccess } from '../../core/base/may-access.ts';
 
 export interface CliOptions {
   cwd: string;
