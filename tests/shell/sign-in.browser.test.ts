@@ -329,6 +329,8 @@ describe('the frame', () => {
 
     await typeJob('A secret');
     await screen.endSession(cloud);
+    await program.send('window:close');
+    await (await program.dialog()).getByRole('button', { name: '取消' }).click();
     await screen.signIn(cloud, '13900139001');
     await page.locator('[data-service-status="ready"]').waitFor();
     expect(await dialog.count()).toBe(0);

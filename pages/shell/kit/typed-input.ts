@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useInsertionEffect, useRef, useState } from 'react';
 import { useStableCallback } from '../base/stable-callback.ts';
 import { useTranslation } from '../base/translation.ts';
 import { sendToHost } from '../host/page-bridge.ts';
@@ -46,7 +46,8 @@ export function useTypedInput({ typedBefore = false, stored = false }: TypedInpu
   });
 
   const isAtRisk = typed && !stored;
-  useEffect(() => {
+  // React ends other effects also when it only hides the program behind the login view, where the form keeps its text.
+  useInsertionEffect(() => {
     if (!isAtRisk) return;
     typedForms.push(leave);
     sendToHost('window:setUnsavedInput', { unsaved: true });
