@@ -78,6 +78,7 @@ it('saves everything that is typed into a page, and never overwrites a change fr
   await page.keyboard.type('lost');
   await editPanel.getByRole('alert').getByText(CHANGED_OUTSIDE).waitFor();
   await button('刷新').click();
+  await page.getByRole('button', { name: '放弃' }).click();
   await shows('second');
   await button('编辑').waitFor();
   expect(saved()).toBe(pageOf('second'));

@@ -60,13 +60,13 @@ export function useTypedInput({ typedBefore = false, stored = false }: TypedInpu
   return { onInput: () => setTyped(true), leave };
 }
 
-/** Gives a function that runs `discard` if the user agrees to lose what was typed. */
-export function useDiscardQuestion(): (discard: () => void) => void {
+/** Gives a function that runs `discard` if the user agrees to lose what was typed, and else `keep`. */
+export function useDiscardQuestion(): (discard: () => void, keep?: () => void) => void {
   const { t } = useTranslation();
   const confirm = useConfirm();
   const asking = useRef(false);
-  return (discard) => {
-    if (asking.current) return;
+  return (discard, keep) => {
+    if (asking.current) return keep?.();
     asking.current = true;
     confirm({
       danger: true,
@@ -81,6 +81,7 @@ export function useDiscardQuestion(): (discard: () => void) => void {
       },
       onCancel() {
         asking.current = false;
+        keep?.();
       },
     });
   };

@@ -25,13 +25,15 @@ async function editing(firstPick: unknown = success(PICKED)) {
   const host = installTestHost({
     ...Object.fromEntries(handlers),
     'browser:editPickElement': () => picks.shift() ?? lateAnswer().handler(),
+    'browser:holdsUnsentText': () => answers.HoldsUnsentText?.() ?? success({ holdsText: false }),
   });
   const onTabGone = vi.fn();
-  const mode = new EditMode(onTabGone);
+  const mayDiscard = vi.fn(async () => true);
+  const mode = new EditMode(onTabGone, mayDiscard);
   onTestFinished(() => void vi.useRealTimers());
   mode.start(TAB, SCOPE);
   await vi.advanceTimersByTimeAsync(0);
-  return { mode, host, sent, answers, onTabGone, view: mode.view.getState };
+  return { mode, host, sent, answers, onTabGone, mayDiscard, view: mode.view.getState };
 }
 
 test('style changes show at once, go out one at a time, and are saved after the last', async () => {
@@ -89,6 +91,17 @@ test('a failure that can pass keeps edit mode on, however often the user tries t
   answers.AutoSaveHtml = undefined;
   await vi.advanceTimersByTimeAsync(250);
   expect(view().editError).toBeNull();
+});
+
+test('a reload asks before it discards typed text that can never be saved', async () => {
+  const { mode, answers, mayDiscard, view } = await editing();
+  answers.AutoSaveHtml = () => failure(EDIT_FAILURES.changedOutside);
+  answers.HoldsUnsentText = () => success({ holdsText: true });
+  await vi.advanceTimersByTimeAsync(250);
+  mayDiscard.mockResolvedValueOnce(false);
+  expect([await mode.exitForCommand('reload', TAB.id), view().isEditing]).toEqual([false, true]);
+  expect([await mode.exitForCommand('reload', TAB.id), view().isEditing]).toEqual([true, false]);
+  expect(mayDiscard).toHaveBeenCalledTimes(2);
 });
 
 test('edits that can never be saved do not hold up the other tabs', async () => {

@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+import { holdsUnsentText } from '../browser/unsent-text.ts';
 import type { PanelScope } from '../panel-scope.ts';
 
 const AUTO_SAVE_INTERVAL_MS = 250;
@@ -59,7 +60,11 @@ export class EditMode {
   /** The requests that end the last stay. They would end the next one too, if it began before them. */
   private leaving: Promise<unknown> = Promise.resolve();
 
-  constructor(private readonly onTabGone: () => void) {}
+  /** @param mayDiscard Asks the user whether the page may lose what they have typed. */
+  constructor(
+    private readonly onTabGone: () => void,
+    private readonly mayDiscard: () => Promise<boolean>,
+  ) {}
 
   start(tab: { id: string; url: string }, scope: PanelScope): void {
     if (this.context) return;
@@ -126,9 +131,11 @@ export class EditMode {
   /** False when the tab has to keep its page, whose edits are not saved. */
   async exitForCommand(action: string, tabId: string | null): Promise<boolean> {
     const { context } = this;
-    if (context?.tabId !== tabId) return true;
+    if (!context || context.tabId !== tabId) return true;
     // A reload is the way out of a file that has changed outside.
-    return this.exitEditMode({ discard: action === 'reload' && context?.cannotSave });
+    const discard = action === 'reload' && context.cannotSave;
+    if (discard && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
+    return this.exitEditMode({ discard });
   }
 
   /** Leaves edit mode when its tab, page or session is no longer the one shown. */
