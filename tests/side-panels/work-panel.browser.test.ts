@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { SettingsWindow } from '../testing/settings-window.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
@@ -322,6 +323,20 @@ it('whatever would end a page asks first while it holds text of the user that it
   await page.keyboard.type('nks');
   await panel.button('关闭 新建标签页').click();
   await expect.poll(() => panel.pageTitles()).toEqual(['Feedback']);
+
+  const dialog = page.getByRole('dialog');
+  const sidebar = new WorkSidebar(program);
+  const id = await sidebar.root.locator('[data-session-id]').getAttribute('data-session-id');
+  await sidebar.chooseForSession(String(id), '删除会话');
+  await dialog.getByText('Report', { exact: true }).waitFor();
+  await dialog.getByText('它打开的网页里还有尚未提交的内容，删除后不会保留。').waitFor();
+  await dialog.getByRole('button', { name: '取消' }).click();
+  const settings = new SettingsWindow(page);
+  await settings.open('账户管理');
+  await page.getByRole('button', { name: '退出登录' }).click();
+  await settings.confirmation.getByText('表单或网页里还有尚未提交的内容，退出后不会保留。').waitFor();
+  await settings.confirmation.getByRole('button', { name: '取消' }).click();
+  await dialog.waitFor({ state: 'hidden' });
 
   for (const close of [() => page.keyboard.press('Control+q'), () => program.send('window:close')]) {
     await close();

@@ -30,6 +30,10 @@ export function leaveTypedForms(next: () => void): void {
   else next();
 }
 
+export function holdsTypedForm(): boolean {
+  return typedForms.length > 0;
+}
+
 /**
  * For forms that Escape, a click beside them or a "back" button closes: none of these may discard what was typed. Other
  * ways out of the page ask too: those that use `leaveTypedForms`, and in the host those that end or reload the page.
