@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 
 const TYPING_MS = 20_000;
-const CHANGED_OUTSIDE = 'The HTML file changed outside the editor. Reload before saving.';
+const CHANGED_OUTSIDE = '此 HTML 文件已在别处被修改，请刷新后再编辑';
 
 const pageOf = (title: string) =>
   `<!DOCTYPE html>\n<html><head><meta charset="utf-8"><title>${title}</title></head><body><p style="margin: 0; height: 60px">${title}</p></body></html>`;

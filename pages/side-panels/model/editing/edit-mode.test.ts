@@ -111,7 +111,7 @@ test('edits that can never be saved do not hold up the other tabs', async () => 
   const other = { ...TAB, id: 'other' };
   mode.follow({ ...SHOWN, activeTab: other, browserTabs: [TAB, other] });
   await vi.advanceTimersByTimeAsync(1000);
-  expect([view().isEditing, toasts()]).toEqual([false, [EDIT_FAILURES.changedOutside]]);
+  expect([view().isEditing, toasts()]).toEqual([false, ['此 HTML 文件已在别处被修改，请刷新后再编辑']]);
   expect(sent.slice(-2)).toEqual(['FinishElement', 'CancelPicker']);
 });
 

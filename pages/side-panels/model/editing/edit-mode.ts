@@ -8,7 +8,11 @@ import type { PanelScope } from '../panel-scope.ts';
 
 const AUTO_SAVE_INTERVAL_MS = 250;
 /** No later save of the session can succeed after these, so the user may leave without one. */
-const LASTING_FAILURES: string[] = [EDIT_FAILURES.changedOutside, EDIT_FAILURES.pageLeft, EDIT_FAILURES.sessionExpired];
+const LASTING_FAILURES = {
+  [EDIT_FAILURES.changedOutside]: 'halden.browser.editor.changedOutside',
+  [EDIT_FAILURES.pageLeft]: 'halden.browser.editor.pageLeft',
+  [EDIT_FAILURES.sessionExpired]: 'halden.browser.editor.sessionExpired',
+} as const;
 
 interface EditView {
   isEditing: boolean;
@@ -210,7 +214,7 @@ export class EditMode {
       await context.queue;
       await dataOf(callHost('browser:editAutoSaveHtml', addressOf(context), SILENT));
     } catch (error) {
-      context.cannotSave = LASTING_FAILURES.includes(reasonOf(error));
+      context.cannotSave = isLasting(reasonOf(error));
       // After a failed first pick there is no session, and the pick's reason says more than that.
       const cause = reasonOf(error) === EDIT_FAILURES.sessionExpired ? (context.pickFailure ?? error) : error;
       return this.handleEditFailure(context, cause, i18n.t('halden.browser.editor.saveFailed'));
@@ -222,7 +226,8 @@ export class EditMode {
 
   /** True when the tab has gone, which ends edit mode without a word. */
   private handleEditFailure(context: EditContext, error: unknown, fallback: string): boolean {
-    const editError = reasonOf(error) || fallback;
+    const reason = reasonOf(error);
+    const editError = isLasting(reason) ? i18n.t(LASTING_FAILURES[reason]) : reason || fallback;
     if (editError.toLowerCase().includes(EDIT_FAILURES.tabNotFound.toLowerCase())) {
       if (this.endEditContext(context)) this.onTabGone();
       return true;
@@ -276,6 +281,10 @@ async function dataOf<Data>(request: Promise<{ code: number; data: Data; msg: st
   const { code, data, msg } = await request;
   if (code !== 0) throw new Error(msg);
   return data;
+}
+
+function isLasting(reason: string): reason is keyof typeof LASTING_FAILURES {
+  return Object.hasOwn(LASTING_FAILURES, reason);
 }
 
 function reasonOf(error: unknown): string {
