@@ -52,6 +52,8 @@ export interface BrowserTabActions {
   >;
   'browser:registerWebView': Scoped<{ tabId: string; webContentsId: number }>;
   'browser:closeTab': Scoped<{ tabId: string }>;
+  /** Whether the user would lose text with this tab, with the tabs of this session, or with all tabs of all workspaces. */
+  'browser:holdsUnsentText': Request<{ tabId?: string; sessionId?: string }, { holdsText: boolean }>;
   'browser:switchTab': Scoped<{ tabId: string }>;
   'browser:listTabs': ScopeOnly<(BrowserTabSummary & { runtimeId: string })[]>;
   'browser:ensureAiTab': ScopeOnly<{ tabId: string }>;

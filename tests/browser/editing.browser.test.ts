@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 
 const TYPING_MS = 20_000;
-const CHANGED_OUTSIDE = 'The HTML file changed outside the editor. Reload before saving.';
+const CHANGED_OUTSIDE = '此 HTML 文件已在别处被修改，请刷新后再编辑';
 
 const pageOf = (title: string) =>
   `<!DOCTYPE html>\n<html><head><meta charset="utf-8"><title>${title}</title></head><body><p style="margin: 0; height: 60px">${title}</p></body></html>`;
@@ -78,6 +78,7 @@ it('saves everything that is typed into a page, and never overwrites a change fr
   await page.keyboard.type('lost');
   await editPanel.getByRole('alert').getByText(CHANGED_OUTSIDE).waitFor();
   await button('刷新').click();
+  await page.getByRole('button', { name: '放弃' }).click();
   await shows('second');
   await button('编辑').waitFor();
   expect(saved()).toBe(pageOf('second'));

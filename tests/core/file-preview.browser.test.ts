@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { newUser } from '../testing/new-user.ts';
 
-it('opens one preview window for a data URL, even at a double click, and a new one after a close', async () => {
+it('opens one preview window for a data URL, even at a double click, and a new one after a close, until the user signs out', async () => {
   const { start } = await newUser();
   const { program } = await start();
   const request = { url: 'data:text/plain;base64,SGVsbG8=', name: '100%.t#1' };
@@ -16,7 +16,9 @@ it('opens one preview window for a data URL, even at a double click, and a new o
   expect(second.data).toEqual(first.data);
 
   const pages = () => program.page.context().pages();
-  const preview = await until('the preview window', () => pages().find((page) => page.url().includes('file-preview?')));
+  const findPreview = () =>
+    until('the preview window', () => pages().find((page) => page.url().includes('file-preview?')));
+  const preview = await findPreview();
   const query = new URLSearchParams(preview.url().split('file-preview?')[1]);
   expect(decodeURIComponent(query.get('name') ?? '')).toBe(request.name);
   const file = fileURLToPath(decodeURIComponent(query.get('url') ?? ''));
@@ -25,6 +27,10 @@ it('opens one preview window for a data URL, even at a double click, and a new o
   await preview.evaluate('hostBridge.sendToHost({ action: "window:close" })');
   await until('the window to close', () => preview.isClosed());
   expect((await open()).msg).toBe('success');
+  const nextPreview = await findPreview();
+  await nextPreview.getByText('Hello').waitFor();
+  await program.request('logout');
+  await until('the window to close', () => nextPreview.isClosed());
   await program.stop();
   expect(existsSync(file)).toBe(false);
 });

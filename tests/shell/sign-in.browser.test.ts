@@ -289,8 +289,8 @@ describe('the frame', () => {
     expect(await page.evaluate('JSON.stringify(localStorage)')).not.toMatch(/A task|A question/);
   });
 
-  it('keeps a half-filled form and a web page for the same user when the cloud ends the session', async () => {
-    const { cloud, program, page, model, view, work } = await userWithScriptedModel();
+  it('keeps a half-filled form, a web page and the open session for the same user when the cloud ends the session', async () => {
+    const { cloud, program, page, model, view, work, stored } = await userWithScriptedModel();
     const screen = new Screen(program);
     const site = await formSite();
     const panel = new PanelView(page);
@@ -327,8 +327,17 @@ describe('the frame', () => {
     await page.keyboard.press('Enter');
     await expect.poll(() => site.submitted).toEqual(['Half a page']);
 
+    await screen.endSession(cloud);
+    await screen.signIn(cloud);
+    await panel.shows('Sent');
+    await view.send('And then?');
+    await view.idle();
+    expect((await stored('Order')).messages).toHaveLength(4);
+
     await typeJob('A secret');
     await screen.endSession(cloud);
+    await program.send('window:close');
+    await (await program.dialog()).getByRole('button', { name: '取消' }).click();
     await screen.signIn(cloud, '13900139001');
     await page.locator('[data-service-status="ready"]').waitFor();
     expect(await dialog.count()).toBe(0);

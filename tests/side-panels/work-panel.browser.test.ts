@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { SettingsWindow } from '../testing/settings-window.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
@@ -297,7 +298,7 @@ it('a failed step of a sign-in gives the keyboard neither to the address nor to 
   expect(await view.editor.innerText()).toBe('');
 });
 
-it('closing the program asks first while a page holds text of the user that it has not sent', async () => {
+it('whatever would end a page asks first while it holds text of the user that it has not sent', async () => {
   const { program, page, model, view } = await userWithScriptedModel();
   const site = await formSite();
   const panel = new PanelView(page);
@@ -306,7 +307,37 @@ it('closing the program asks first while a page holds text of the user that it h
   await view.main.getByRole('link', { name: 'Tell us' }).click();
   await panel.shows('Feedback');
   await panel.tabView.click();
-  await page.keyboard.type('Thanks');
+  await page.keyboard.type('Tha');
+
+  // The user closes its tab by mistake, from another one.
+  await panel.add('浏览器');
+  await panel.shows('新建标签页');
+  const closeFeedback = panel.button('关闭 Feedback');
+  await panel.region.getByText('Feedback', { exact: true }).hover();
+  const isSeen = () => closeFeedback.evaluate((button) => button.checkVisibility({ opacityProperty: true }));
+  await expect.poll(isSeen).toBe(true);
+  await closeFeedback.click();
+  await page.getByRole('button', { name: '继续填写' }).click();
+  await panel.shows('Feedback');
+  await page.locator('page-view:focus').waitFor();
+  await page.keyboard.type('nks');
+  await panel.button('关闭 新建标签页').click();
+  await expect.poll(() => panel.pageTitles()).toEqual(['Feedback']);
+
+  const dialog = page.getByRole('dialog');
+  const sidebar = new WorkSidebar(program);
+  const id = await sidebar.root.locator('[data-session-id]').getAttribute('data-session-id');
+  await sidebar.chooseForSession(String(id), '删除会话');
+  await dialog.getByText('Report', { exact: true }).waitFor();
+  await dialog.getByText('它打开的网页里还有尚未提交的内容，删除后不会保留。').waitFor();
+  await dialog.getByRole('button', { name: '取消' }).click();
+  const settings = new SettingsWindow(page);
+  await settings.open('账户管理');
+  await page.getByRole('button', { name: '退出登录' }).click();
+  await settings.confirmation.getByText('表单或网页里还有尚未提交的内容，退出后不会保留。').waitFor();
+  await settings.confirmation.getByRole('button', { name: '取消' }).click();
+  await dialog.waitFor({ state: 'hidden' });
+
   for (const close of [() => page.keyboard.press('Control+q'), () => program.send('window:close')]) {
     await close();
     const question = await until('the question', () => page.context().pages()[1]);
@@ -318,6 +349,8 @@ it('closing the program asks first while a page holds text of the user that it h
   await page.keyboard.press('Enter');
   await panel.shows('Sent');
   expect(site.submitted).toEqual(['Thanks']);
+  await panel.button('关闭 Sent').click();
+  await panel.region.waitFor({ state: 'hidden' });
   await program.send('window:close').catch(() => {});
   expect(await program.host.ended).toBe(0);
 });

@@ -56,6 +56,10 @@ it('creates, renames and removes projects, and never changes their files', async
   expect(readdirSync(existing, { recursive: true })).toEqual(filesBefore);
   expect(readFileSync(join(existing, 'signed.txt'), 'utf8')).toBe('keep me');
   await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId).toBe(defaultId);
+  await expect
+    .poll(async () => (await sidebar.hostWorkspaces()).workspaces.map(({ id }) => id))
+    .not.toContain(existingId);
+  expect(await page.evaluate('[...noticesShown].join()')).toBe('');
 
   await work.reload();
   await sidebar.createProject('Again', existing);

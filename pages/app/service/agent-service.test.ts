@@ -156,6 +156,36 @@ test('after a sign-out neither a late answer nor a push changes anything, and th
   expect(state()).toMatchObject({ client: null, workspaces: [], workspaceGroups: [], initialSessionsLoaded: false });
 });
 
+test('the session that was open is selected again for the same user, but not after a sign-out or for another user', async () => {
+  const { service, state } = await signIn();
+  const selection = () => [state().selectedWsId, state().selectedSessionId];
+  const open = () => {
+    state().setSelectedWsId('c');
+    state().setSelectedSessionId('s');
+  };
+  const signInAgain = async () => {
+    service.follow({ signedIn: false, inWorkMode: true });
+    service.follow({ signedIn: true, inWorkMode: true });
+    await pass(10_000);
+    expect(state()).toMatchObject({ status: 'ready', initialSessionsLoaded: true });
+  };
+
+  open();
+  await push('auth:sessionExpired');
+  await signInAgain();
+  expect(selection()).toEqual(['c', 's']);
+
+  await push('auth:sessionExpired');
+  await push('otherUserSignedIn');
+  await signInAgain();
+  expect(selection()).toEqual(['b', null]);
+
+  open();
+  await push('auth:loggedOut');
+  await signInAgain();
+  expect(selection()).toEqual(['b', null]);
+});
+
 test.each([
   ['\\C\\', 'c'],
   ['/unknown', 'abc'],

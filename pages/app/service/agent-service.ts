@@ -12,7 +12,7 @@ import { messageOf } from '../../shell/base/error-message.ts';
 import { normalizeWorkspacePath } from '../../shell/base/folder-keys.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { onWindowEvent } from '../../shell/base/window-events.ts';
-import { untypedHub } from '../../shell/host/event-hub.ts';
+import { eventHub, untypedHub } from '../../shell/host/event-hub.ts';
 import { sendToHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { fetchWorkspaceBootstrap } from '../../shell/host/workspace-host-client.ts';
@@ -79,7 +79,10 @@ export class AgentService {
     const listening = new AbortController();
     document.addEventListener('visibilitychange', this.sessions.restartStuckRefresh, { signal: listening.signal });
     window.addEventListener('online', this.sessions.restartStuckRefresh, { signal: listening.signal });
+    const forgetLastUser = () => this.loader.reset();
+    eventHub.on('otherUserSignedIn', forgetLastUser);
     const stops = [
+      () => eventHub.off('otherUserSignedIn', forgetLastUser),
       onWindowEvent('session:idle', ({ workspaceId, sessionId }) => {
         if (this.inWorkMode) void this.sessions.refreshSession(workspaceId, sessionId);
       }),
@@ -132,7 +135,10 @@ export class AgentService {
   private pushHandlers(): PushHandlers {
     return {
       'auth:loggedOut': () => this.reset(),
-      'auth:sessionExpired': () => this.reset(),
+      'auth:sessionExpired': () => {
+        this.loader.pause();
+        this.disconnect();
+      },
       haldenServiceLost: () => this.keeper.serverLost(),
       haldenServiceUpdated: (info) => {
         const before = this.store.getState();
@@ -188,11 +194,15 @@ export class AgentService {
   }
 
   private reset(): void {
+    this.loader.reset();
+    this.disconnect();
+  }
+
+  private disconnect(): void {
     this.generation++;
     this.signedIn = false;
     this.started = false;
     this.keeper.stop();
-    this.loader.reset();
     this.workspacesWithLoadedSessions.clear();
     this.prompts.setState(NO_CONFIG_PROMPTS);
     this.store.setState(IDLE_STATE);

@@ -1,6 +1,7 @@
 import type { ListedWorkspace } from '@velmor/shared/actions/workspace';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { fetchWorkspaceBootstrap } from '../../shell/host/workspace-host-client.ts';
+import type { HaldenState } from '../../shell/state/halden-context.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { hideStarterDefaultTask, keepWorkspaceOrder, mergeHostRecords } from '../../work-area/model/workspace-merge.ts';
 import { pickSelectedWorkspace } from '../../work-area/model/workspace-selection.ts';
@@ -13,6 +14,8 @@ const RELOAD_DELAYS_MS = [2000, 5000];
 export class WorkspaceLoader {
   private userLocked = false;
   private persistedSelectedId = '';
+  /** What was selected when the cloud ended the user's session. The first list after their next sign-in selects it again. */
+  private left: Pick<HaldenState, 'selectedWsId' | 'selectedSessionId'> | null = null;
   private activeLoad: AbortController | undefined;
   private reloadTimers: number[] = [];
 
@@ -20,6 +23,7 @@ export class WorkspaceLoader {
 
   readonly select = (id: string): void => {
     this.userLocked = true;
+    this.left = null;
     this.store.setState({ selectedWsId: id });
   };
 
@@ -65,6 +69,16 @@ export class WorkspaceLoader {
     this.stopReloads();
     this.userLocked = false;
     this.persistedSelectedId = '';
+    this.left = null;
+  }
+
+  /** Like `reset`, for a user who will go on where they were. */
+  pause(): void {
+    const { selectedWsId, selectedSessionId } = this.store.getState();
+    this.stopReloads();
+    if (!selectedWsId) return;
+    this.userLocked = true;
+    this.left = { selectedWsId, selectedSessionId };
   }
 
   private publish(workspaces: Workspace[]): void {
@@ -74,8 +88,10 @@ export class WorkspaceLoader {
       return;
     }
     const { status, selectedWsId: currentId } = this.store.getState();
-    const { userLocked, persistedSelectedId: persistedId } = this;
-    const to = pickSelectedWorkspace({ workspaces, userLocked, currentId, persistedId });
+    const { userLocked, left, persistedSelectedId: persistedId } = this;
+    this.left = null;
+    const chosenId = left?.selectedWsId ?? currentId;
+    const to = pickSelectedWorkspace({ workspaces, userLocked, currentId: chosenId, persistedId });
     if (to !== currentId) {
       const facts = { from: currentId || null, to, persisted: persistedId || null, userLocked };
       rendererLogger.info('[HaldenContext] restore selected workspace', facts);
@@ -83,7 +99,10 @@ export class WorkspaceLoader {
     this.store.setState({
       workspaces,
       status: status === 'no-workspace' ? 'ready' : status,
-      ...(to !== currentId && { selectedWsId: to, selectedSessionId: null }),
+      ...(to !== currentId && {
+        selectedWsId: to,
+        selectedSessionId: left?.selectedWsId === to ? left.selectedSessionId : null,
+      }),
     });
   }
 }

@@ -2,9 +2,11 @@ import { useConversation } from '../../classic-chat/history/conversation-provide
 import { useTranslation } from '../../shell/base/translation.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
+import { holdsTypedForm } from '../../shell/kit/typed-input.ts';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
+import { holdsUnsentText } from '../../side-panels/model/browser/unsent-text.ts';
 
-/** Returns a function that asks before it signs out, with a warning while the agent works. */
+/** Returns a function that asks before it signs out, with a warning while the agent works or typed text would be lost. */
 export function useLogout(): () => Promise<void> {
   const { t } = useTranslation();
   const confirm = useConfirm();
@@ -21,17 +23,24 @@ export function useLogout(): () => Promise<void> {
   }
 
   return async () => {
-    const { running } = await accountClient.checkLogoutRunning();
+    const [{ running }, pageHoldsText] = await Promise.all([accountClient.checkLogoutRunning(), holdsUnsentText()]);
+    const losesText = pageHoldsText || holdsTypedForm();
+    const textWarning = losesText ? t('user.logoutDiscardsText') : '';
     if (running) {
       confirm({
         danger: true,
         title: t('user.logoutWithRunningTasks'),
-        description: t('user.logoutRunningTasksDesc'),
+        description: `${t('user.logoutRunningTasksDesc')}\n${textWarning}`.trim(),
         confirmText: t('user.forceLogout'),
         onConfirm: () => signOutBy(accountClient.forceLogout),
       });
     } else {
-      confirm({ title: t('user.logoutConfirm'), onConfirm: () => signOutBy(accountClient.fetchLogout) });
+      confirm({
+        danger: losesText,
+        title: t('user.logoutConfirm'),
+        description: textWarning || undefined,
+        onConfirm: () => signOutBy(accountClient.fetchLogout),
+      });
     }
   };
 }

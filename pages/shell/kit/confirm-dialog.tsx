@@ -1,4 +1,5 @@
 import { CircleAlert, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { cn } from '../base/class-names.ts';
 import { Button } from './button.tsx';
 import { Dialog } from './dialog.tsx';
@@ -11,7 +12,7 @@ const VARIANTS = {
 interface ConfirmDialogProps {
   open: boolean;
   title: string;
-  message?: string;
+  message?: ReactNode;
   confirmLabel: string;
   cancelLabel: string;
   variant?: keyof typeof VARIANTS;
@@ -34,7 +35,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
   );
   return (
     <Dialog title={heading} width={400}>
-      {message && <p className="-mt-1.5 whitespace-pre-line pl-11 text-ink-2 wrap-anywhere">{message}</p>}
+      {message && <div className="-mt-1.5 whitespace-pre-line pl-11 text-ink-2 wrap-anywhere">{message}</div>}
       <div className="mt-6 grid grid-cols-2 gap-2">
         <Button data-autofocus onClick={() => onCancel()}>
           {cancelLabel}

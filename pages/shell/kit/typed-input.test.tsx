@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
+import { Activity } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { installTestHost } from '../testing/test-host.ts';
 import { KitProvider } from './kit-provider.tsx';
@@ -41,4 +42,15 @@ test('what replaces a form with unsaved text asks first, once, and the host know
   rerender(show(true));
   leaveTypedForms(next);
   expect([next.mock.calls.length, told()]).toEqual([3, [true, false, true, false]]);
+});
+
+test('the host counts a form with unsaved text while it is hidden, until it is removed', async () => {
+  const host = installTestHost();
+  const told = () => host.got('window:setUnsavedInput').map((params) => Object(params).unsaved);
+  const { rerender } = render(<Activity mode="visible">{show()}</Activity>);
+  fireEvent.input(screen.getByRole('textbox'));
+  rerender(<Activity mode="hidden">{show()}</Activity>);
+  expect(told()).toEqual([true]);
+  rerender(<p />);
+  expect(told()).toEqual([true, false]);
 });

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useInsertionEffect, useRef, useState } from 'react';
 import { useStableCallback } from '../base/stable-callback.ts';
 import { useTranslation } from '../base/translation.ts';
 import { sendToHost } from '../host/page-bridge.ts';
@@ -30,6 +30,10 @@ export function leaveTypedForms(next: () => void): void {
   else next();
 }
 
+export function holdsTypedForm(): boolean {
+  return typedForms.length > 0;
+}
+
 /**
  * For forms that Escape, a click beside them or a "back" button closes: none of these may discard what was typed. Other
  * ways out of the page ask too: those that use `leaveTypedForms`, and in the host those that end or reload the page.
@@ -46,7 +50,8 @@ export function useTypedInput({ typedBefore = false, stored = false }: TypedInpu
   });
 
   const isAtRisk = typed && !stored;
-  useEffect(() => {
+  // React ends other effects also when it only hides the program behind the login view, where the form keeps its text.
+  useInsertionEffect(() => {
     if (!isAtRisk) return;
     typedForms.push(leave);
     sendToHost('window:setUnsavedInput', { unsaved: true });
@@ -59,13 +64,13 @@ export function useTypedInput({ typedBefore = false, stored = false }: TypedInpu
   return { onInput: () => setTyped(true), leave };
 }
 
-/** Gives a function that runs `discard` if the user agrees to lose what was typed. */
-export function useDiscardQuestion(): (discard: () => void) => void {
+/** Gives a function that runs `discard` if the user agrees to lose what was typed, and else `keep`. */
+export function useDiscardQuestion(): (discard: () => void, keep?: () => void) => void {
   const { t } = useTranslation();
   const confirm = useConfirm();
   const asking = useRef(false);
-  return (discard) => {
-    if (asking.current) return;
+  return (discard, keep) => {
+    if (asking.current) return keep?.();
     asking.current = true;
     confirm({
       danger: true,
@@ -80,6 +85,7 @@ export function useDiscardQuestion(): (discard: () => void) => void {
       },
       onCancel() {
         asking.current = false;
+        keep?.();
       },
     });
   };

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
 import { EditMode, type EditSurroundings } from '../model/editing/edit-mode.ts';
 
 /** The edited page is a separate document, in which the element picker handles the clicks. */
@@ -11,7 +12,17 @@ const KEEPS_EDIT_PANEL = '[data-testid="browser-edit-panel"], page-view';
 export function useEditMode(surroundings: EditSurroundings, refreshBrowserTabs: () => unknown) {
   const { scope, browserVisible, activeTab, browserTabs } = surroundings;
   const onTabGone = useStableCallback(refreshBrowserTabs);
-  const [mode] = useState(() => new EditMode(onTabGone));
+  const askToDiscard = useDiscardQuestion();
+  const mayDiscard = useStableCallback(
+    () =>
+      new Promise<boolean>((resolve) =>
+        askToDiscard(
+          () => resolve(true),
+          () => resolve(false),
+        ),
+      ),
+  );
+  const [mode] = useState(() => new EditMode(onTabGone, mayDiscard));
   const view = useStore(mode.view);
   const canEdit = useCanEdit(surroundings);
   const hasTarget = view.target !== null;

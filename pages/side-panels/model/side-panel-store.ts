@@ -183,7 +183,6 @@ export class SidePanelStore {
     if (leftKey) this.snapshots.set(leftKey, snapshotOf(open, pages, activePageId));
     if (!key) return { ...CLOSED, browserTabs: [], surfaceTabs: [], activeBrowserTabId: null };
     const selectedPath = this.selectedPaths.get(key) ?? null;
-    if (!leftKey) return { ...CLOSED, selectedPath };
     const activeBrowserTabId = this.activeTabs.get(key) ?? null;
     return { ...CLOSED, ...this.snapshots.get(key), selectedPath, activeBrowserTabId, browserTabs: [] };
   }

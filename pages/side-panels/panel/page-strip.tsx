@@ -126,8 +126,8 @@ function PageTabButton({ page, shown, onActivate, onClose }: PageTabButtonProps)
         size={24}
         title={t('halden.workPanel.closePage', { title: label })}
         tabIndex={shown ? 0 : -1}
-        // The place closes the page also on the other tabs, so the pointer must find the icon there.
-        className={cn('size-5 text-ink-3 -outline-offset-2', !shown && 'opacity-0 hover:opacity-100')}
+        // The place closes the page also on the other tabs, so the icon shows before the pointer reaches it.
+        className={cn('size-5 text-ink-3 -outline-offset-2', !shown && 'opacity-0 group-hover:opacity-100')}
         onClick={() => onClose(page)}
       >
         <X size={12} />

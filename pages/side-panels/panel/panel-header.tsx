@@ -4,9 +4,11 @@ import { isWindowsPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
 import { useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
 import { useTitleBarInset } from '../../shell/state/title-bar-inset.ts';
 import { focusPageAfter } from '../browser/focus-shown-page.ts';
+import { holdsUnsentText } from '../model/browser/unsent-text.ts';
 import type { SidePanelPage } from '../model/side-panel-page.ts';
 import type { SidePanelState } from '../model/side-panel-store.ts';
 import { AddPageButton } from './add-page-menu.tsx';
@@ -16,6 +18,7 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
   const { t } = useTranslation();
   const { fullscreen, covering } = state;
   const inset = useTitleBarInset();
+  const askToDiscard = useDiscardQuestion();
 
   function activate({ id, browserTabId }: SidePanelPage): void {
     state.activatePage(id);
@@ -28,6 +31,18 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
     void focusPageAfter(closing);
   }
 
+  async function closeAfterQuestion(page: SidePanelPage): Promise<void> {
+    if (!page.browserTabId || !(await holdsUnsentText({ tabId: page.browserTabId }))) return close(page);
+    // Shows what the question is about.
+    activate(page);
+    // The question would give the focus back to the close button, and not to the page in which the user goes on.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    askToDiscard(
+      () => close(page),
+      () => void focusPageAfter(),
+    );
+  }
+
   return (
     <>
       {/* The page draws the window's buttons there. */}
@@ -38,7 +53,12 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
           covering && !isWindowsPlatform && inset,
         )}
       >
-        <PageStrip pages={state.pages} shownId={shownId} onActivate={activate} onClose={close} />
+        <PageStrip
+          pages={state.pages}
+          shownId={shownId}
+          onActivate={activate}
+          onClose={(page) => void closeAfterQuestion(page)}
+        />
         <AddPageButton state={state} />
         <div className="flex-1" />
         {covering && <WaitingNotice state={state} />}

@@ -15,7 +15,7 @@ export interface RowActions {
   onUnpinSession(workspaceId: string, sessionId: string): Promise<void>;
   onForkSession(workspaceId: string, sessionId: string): void;
   onOpenRenameSession(workspaceId: string, sessionId: string): void;
-  onOpenDeleteSession(workspaceId: string, sessionId: string): void;
+  onOpenDeleteSession(workspaceId: string, sessionId: string): Promise<void>;
   /** Keeps the runs with which the user has gone on. */
   onClearCronJobSessions(workspaceId: string, jobName: string, sessionIds: string[]): Promise<void>;
   onViewRunHistory(workspaceId: string, runs: ScheduledRuns): Promise<void>;

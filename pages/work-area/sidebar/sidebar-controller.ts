@@ -5,6 +5,7 @@ import { i18n } from '../../shell/base/translation.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { useHaldenStore } from '../../shell/state/halden-context.ts';
+import { holdsUnsentText } from '../../side-panels/model/browser/unsent-text.ts';
 import { ActivityContext } from '../activity/activity-context.ts';
 import { shareFieldsOf } from '../model/share-fields.ts';
 import { askWhetherShared, stopSharing } from '../model/workspace-sharing.ts';
@@ -92,8 +93,11 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
         const target = { workspaceId, sessionId };
         setDialog({ kind: 'renameSession', target, title: displaySessionTitle(sessions.titleOf(target)) });
       },
-      onOpenDeleteSession: (workspaceId, sessionId) =>
-        setDialog({ kind: 'deleteSession', target: { workspaceId, sessionId } }),
+      async onOpenDeleteSession(workspaceId, sessionId) {
+        const target = { workspaceId, sessionId };
+        const title = displaySessionTitle(sessions.titleOf(target));
+        setDialog({ kind: 'deleteSession', target, title, losesText: await holdsUnsentText({ sessionId }) });
+      },
       onClearCronJobSessions: (workspaceId, jobName, sessionIds) =>
         sessions.clearScheduledRuns(workspaceId, jobName, sessionIds),
       async onViewRunHistory(workspaceId, runs) {

@@ -26,7 +26,8 @@ export type DialogRequest =
   | { kind: 'runHistory'; job: CronJob }
   | { kind: 'pastRuns'; workspaceId: string; runs: ScheduledRuns }
   | { kind: 'renameSession'; target: SessionTarget; title: string }
-  | { kind: 'deleteSession' | 'forkSession'; target: SessionTarget };
+  | { kind: 'deleteSession'; target: SessionTarget; title: string; losesText: boolean }
+  | { kind: 'forkSession'; target: SessionTarget };
 
 interface SidebarDialogProps {
   request: DialogRequest;
@@ -82,7 +83,14 @@ export function SidebarDialog({ request, navigation, sessions, workspaces, onFor
         />
       );
     case 'deleteSession':
-      return <DeleteQuestion onDelete={() => sessions.delete(request.target, onClose)} onClose={onClose} />;
+      return (
+        <DeleteQuestion
+          name={request.title}
+          losesText={request.losesText}
+          onDelete={() => sessions.delete(request.target, onClose)}
+          onClose={onClose}
+        />
+      );
     case 'forkSession':
       return (
         <ConfirmDialog
@@ -125,7 +133,15 @@ function Rename({ initialText, onSave, ...dialog }: RenameProps) {
   );
 }
 
-function DeleteQuestion({ onDelete, onClose }: { onDelete(): Promise<void>; onClose(): void }) {
+interface DeleteQuestionProps {
+  name: string;
+  /** The session's web pages hold text of the user that they have not sent. */
+  losesText: boolean;
+  onDelete(): Promise<void>;
+  onClose(): void;
+}
+
+function DeleteQuestion({ name, losesText, onDelete, onClose }: DeleteQuestionProps) {
   const { t } = useTranslation();
   const [busy, run] = useSingleRun();
   return (
@@ -133,7 +149,13 @@ function DeleteQuestion({ onDelete, onClose }: { onDelete(): Promise<void>; onCl
       open
       variant="danger"
       title={t('halden.confirmDeleteSession')}
-      message={t('halden.deleteWarning')}
+      message={
+        <>
+          <p className="mb-2 line-clamp-3 text-ink-1">{name}</p>
+          {losesText && <p className="mb-2">{t('halden.deleteDiscardsText')}</p>}
+          <p>{t('halden.deleteWarning')}</p>
+        </>
+      }
       confirmLabel={t(busy ? 'halden.deleting' : 'common.confirm')}
       // The deletion goes on without the question.
       cancelLabel={t(busy ? 'common.close' : 'common.cancel')}

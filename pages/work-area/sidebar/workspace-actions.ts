@@ -102,16 +102,17 @@ export class WorkspaceActions {
     if (!client || !workspace) return;
     try {
       await client.deleteWorkspace(workspaceId);
-      if (workspace.path) {
-        await forgetWorkspace(workspace.path).catch((error) =>
-          rendererLogger.warn('[WorkSidebar] The host kept its record of a removed workspace:', error),
-        );
-      }
       const successor = workspaces.find(({ id }) => id !== workspaceId);
       // Select another workspace before the reload, which would otherwise briefly choose one itself. The user may have
       // changed the selection meanwhile.
       if (this.halden.getState().selectedWsId === workspaceId && successor) this.navigation.select(successor.id);
       await loadWorkspaces();
+      // Only now, because the views ask the host about this workspace until the list no longer has it.
+      if (workspace.path) {
+        await forgetWorkspace(workspace.path).catch((error) =>
+          rendererLogger.warn('[WorkSidebar] The host kept its record of a removed workspace:', error),
+        );
+      }
     } catch (error) {
       reportFailure('[WorkSidebar] Failed to forget workspace:', error);
     }

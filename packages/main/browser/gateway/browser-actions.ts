@@ -27,13 +27,13 @@ const REFUSED = -2;
 
 interface BrowserActionNeeds {
   scopes: BrowserScopes;
-  registry: Pick<BrowserRuntimeRegistry, 'activate'>;
+  registry: Pick<BrowserRuntimeRegistry, 'activate' | 'list'>;
   service: BrowserAutomationService;
   gateway: Pick<BrowserAutomationGateway, 'isRunning'>;
   views: Pick<PageViews, 'find'>;
   awayFolderOf: AwayFolderOf;
-  /** Writes what the user has just typed into an edited page to its file. */
-  saveLastEdits(tabKey: string): Promise<void>;
+  /** Writes what the user has just typed into an edited page, or into all of them, to its file. */
+  saveLastEdits(tabKey?: string): Promise<void>;
   log: Logger;
 }
 
@@ -87,7 +87,7 @@ function serveRuntimes(serve: Serve, { scopes, registry, service }: BrowserActio
   serve('browser:resetBridge', releaseRuntime);
 }
 
-function serveTabs(serve: Serve, { scopes, service, views, log, saveLastEdits }: BrowserActionNeeds): void {
+function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLastEdits }: BrowserActionNeeds): void {
   serve('browser:createTab', async (params) => {
     const { filePath, activate, sessionId } = params;
     const manager = scopes.resolveScopeViewManager(params);
@@ -110,6 +110,19 @@ function serveTabs(serve: Serve, { scopes, service, views, log, saveLastEdits }:
     await saveLastEdits(tabKeyOf(runtimeId ?? DEFAULT_RUNTIME_ID, tabId));
     if (!scopes.resolveScopeViewManager(params).closeTab(tabId, { sessionId: params.sessionId })) fail('tab not found');
     if (runtimeId) service.releaseTab(runtimeId, tabId);
+  });
+  serve('browser:holdsUnsentText', async ({ tabId, sessionId }) => {
+    const managers = registry.list().map(({ viewManager }) => viewManager);
+    const holdsText = () =>
+      managers.some((manager) => {
+        const tabs = manager.listTabs(sessionId).filter(({ id }) => tabId === undefined || id === tabId);
+        return tabs.some(({ id }) => manager.typedTextOf(id)?.hasUserText);
+      });
+    if (holdsText()) {
+      await saveLastEdits();
+      await Promise.all(managers.map((manager) => manager.forgetSentText()));
+    }
+    return { holdsText: holdsText() };
   });
   serve('browser:switchTab', (params) => {
     const tabId = required('tabId', params.tabId);

@@ -29,7 +29,7 @@ export const common: Translated<typeof zh> = {
   expand: 'Expand',
   discard: 'Discard',
   discardTitle: 'Discard what you entered?',
-  discardDescription: 'It is not kept when this form closes.',
+  discardDescription: 'What you have typed will not be kept.',
   keepEditing: 'Keep editing',
   clear: 'Clear',
   download: 'Download',

@@ -9,6 +9,7 @@ export const user: Translated<typeof zh> = {
   logoutConfirm: 'Log out of your account?',
   logoutWithRunningTasks: 'Log out now?',
   logoutRunningTasksDesc: 'Tasks are still running. Logging out now will interrupt them.',
+  logoutDiscardsText: 'What you have typed into a form or web page was not submitted, and will be lost.',
   forceLogout: 'Log out anyway',
   deleteAccount: 'Delete account',
   notLoggedIn: 'Not logged in',

@@ -26,7 +26,7 @@ export const common = {
   expand: '展开',
   discard: '放弃',
   discardTitle: '放弃已填写的内容？',
-  discardDescription: '关闭后，刚才输入的内容不会保留。',
+  discardDescription: '刚才输入的内容不会保留。',
   keepEditing: '继续填写',
   clear: '清空',
   download: '下载',

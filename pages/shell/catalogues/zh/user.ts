@@ -6,6 +6,7 @@ export const user = {
   logoutConfirm: '是否确认登出？',
   logoutWithRunningTasks: '确认退出？',
   logoutRunningTasksDesc: '当前有进行中的任务，强制退出将中断这些任务。',
+  logoutDiscardsText: '表单或网页里还有尚未提交的内容，退出后不会保留。',
   forceLogout: '强制退出',
   deleteAccount: '注销账号',
   notLoggedIn: '未登录',

@@ -25,13 +25,15 @@ async function editing(firstPick: unknown = success(PICKED)) {
   const host = installTestHost({
     ...Object.fromEntries(handlers),
     'browser:editPickElement': () => picks.shift() ?? lateAnswer().handler(),
+    'browser:holdsUnsentText': () => answers.HoldsUnsentText?.() ?? success({ holdsText: false }),
   });
   const onTabGone = vi.fn();
-  const mode = new EditMode(onTabGone);
+  const mayDiscard = vi.fn(async () => true);
+  const mode = new EditMode(onTabGone, mayDiscard);
   onTestFinished(() => void vi.useRealTimers());
   mode.start(TAB, SCOPE);
   await vi.advanceTimersByTimeAsync(0);
-  return { mode, host, sent, answers, onTabGone, view: mode.view.getState };
+  return { mode, host, sent, answers, onTabGone, mayDiscard, view: mode.view.getState };
 }
 
 test('style changes show at once, go out one at a time, and are saved after the last', async () => {
@@ -91,6 +93,17 @@ test('a failure that can pass keeps edit mode on, however often the user tries t
   expect(view().editError).toBeNull();
 });
 
+test('a reload asks before it discards typed text that can never be saved', async () => {
+  const { mode, answers, mayDiscard, view } = await editing();
+  answers.AutoSaveHtml = () => failure(EDIT_FAILURES.changedOutside);
+  answers.HoldsUnsentText = () => success({ holdsText: true });
+  await vi.advanceTimersByTimeAsync(250);
+  mayDiscard.mockResolvedValueOnce(false);
+  expect([await mode.exitForCommand('reload', TAB.id), view().isEditing]).toEqual([false, true]);
+  expect([await mode.exitForCommand('reload', TAB.id), view().isEditing]).toEqual([true, false]);
+  expect(mayDiscard).toHaveBeenCalledTimes(2);
+});
+
 test('edits that can never be saved do not hold up the other tabs', async () => {
   const { mode, sent, answers, view } = await editing();
   mode.hideTarget();
@@ -98,7 +111,7 @@ test('edits that can never be saved do not hold up the other tabs', async () => 
   const other = { ...TAB, id: 'other' };
   mode.follow({ ...SHOWN, activeTab: other, browserTabs: [TAB, other] });
   await vi.advanceTimersByTimeAsync(1000);
-  expect([view().isEditing, toasts()]).toEqual([false, [EDIT_FAILURES.changedOutside]]);
+  expect([view().isEditing, toasts()]).toEqual([false, ['此 HTML 文件已在别处被修改，请刷新后再编辑']]);
   expect(sent.slice(-2)).toEqual(['FinishElement', 'CancelPicker']);
 });
 

@@ -3,11 +3,16 @@ import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+import { holdsUnsentText } from '../browser/unsent-text.ts';
 import type { PanelScope } from '../panel-scope.ts';
 
 const AUTO_SAVE_INTERVAL_MS = 250;
 /** No later save of the session can succeed after these, so the user may leave without one. */
-const LASTING_FAILURES: string[] = [EDIT_FAILURES.changedOutside, EDIT_FAILURES.pageLeft, EDIT_FAILURES.sessionExpired];
+const LASTING_FAILURES = {
+  [EDIT_FAILURES.changedOutside]: 'halden.browser.editor.changedOutside',
+  [EDIT_FAILURES.pageLeft]: 'halden.browser.editor.pageLeft',
+  [EDIT_FAILURES.sessionExpired]: 'halden.browser.editor.sessionExpired',
+} as const;
 
 interface EditView {
   isEditing: boolean;
@@ -59,7 +64,11 @@ export class EditMode {
   /** The requests that end the last stay. They would end the next one too, if it began before them. */
   private leaving: Promise<unknown> = Promise.resolve();
 
-  constructor(private readonly onTabGone: () => void) {}
+  /** @param mayDiscard Asks the user whether the page may lose what they have typed. */
+  constructor(
+    private readonly onTabGone: () => void,
+    private readonly mayDiscard: () => Promise<boolean>,
+  ) {}
 
   start(tab: { id: string; url: string }, scope: PanelScope): void {
     if (this.context) return;
@@ -126,9 +135,11 @@ export class EditMode {
   /** False when the tab has to keep its page, whose edits are not saved. */
   async exitForCommand(action: string, tabId: string | null): Promise<boolean> {
     const { context } = this;
-    if (context?.tabId !== tabId) return true;
+    if (!context || context.tabId !== tabId) return true;
     // A reload is the way out of a file that has changed outside.
-    return this.exitEditMode({ discard: action === 'reload' && context?.cannotSave });
+    const discard = action === 'reload' && context.cannotSave;
+    if (discard && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
+    return this.exitEditMode({ discard });
   }
 
   /** Leaves edit mode when its tab, page or session is no longer the one shown. */
@@ -203,7 +214,7 @@ export class EditMode {
       await context.queue;
       await dataOf(callHost('browser:editAutoSaveHtml', addressOf(context), SILENT));
     } catch (error) {
-      context.cannotSave = LASTING_FAILURES.includes(reasonOf(error));
+      context.cannotSave = isLasting(reasonOf(error));
       // After a failed first pick there is no session, and the pick's reason says more than that.
       const cause = reasonOf(error) === EDIT_FAILURES.sessionExpired ? (context.pickFailure ?? error) : error;
       return this.handleEditFailure(context, cause, i18n.t('halden.browser.editor.saveFailed'));
@@ -215,7 +226,8 @@ export class EditMode {
 
   /** True when the tab has gone, which ends edit mode without a word. */
   private handleEditFailure(context: EditContext, error: unknown, fallback: string): boolean {
-    const editError = reasonOf(error) || fallback;
+    const reason = reasonOf(error);
+    const editError = isLasting(reason) ? i18n.t(LASTING_FAILURES[reason]) : reason || fallback;
     if (editError.toLowerCase().includes(EDIT_FAILURES.tabNotFound.toLowerCase())) {
       if (this.endEditContext(context)) this.onTabGone();
       return true;
@@ -269,6 +281,10 @@ async function dataOf<Data>(request: Promise<{ code: number; data: Data; msg: st
   const { code, data, msg } = await request;
   if (code !== 0) throw new Error(msg);
   return data;
+}
+
+function isLasting(reason: string): reason is keyof typeof LASTING_FAILURES {
+  return Object.hasOwn(LASTING_FAILURES, reason);
 }
 
 function reasonOf(error: unknown): string {

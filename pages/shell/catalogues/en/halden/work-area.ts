@@ -10,6 +10,7 @@ export const workArea: Translated<typeof zh> = {
   serviceStartFailed: 'Service failed to start',
   deleting: 'Deleting...',
   confirmDeleteSession: 'Are you sure you want to delete this session?',
+  deleteDiscardsText: 'What you have typed into its web pages was not submitted, and will be lost.',
   deleteWarning: 'This action cannot be undone, please proceed with caution',
   renameSession: 'Rename Session',
   renameSessionLabel: 'Enter new session title',

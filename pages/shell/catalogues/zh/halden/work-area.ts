@@ -7,6 +7,7 @@ export const workArea = {
   serviceStartFailed: '服务启动失败',
   deleting: '删除中...',
   confirmDeleteSession: '确定要删除这个会话吗？',
+  deleteDiscardsText: '它打开的网页里还有尚未提交的内容，删除后不会保留。',
   deleteWarning: '删除后将无法恢复，请谨慎操作',
   renameSession: '重命名会话',
   renameSessionLabel: '输入新的会话标题',
