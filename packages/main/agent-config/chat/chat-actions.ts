@@ -67,8 +67,6 @@ export function registerChatActions(actions: ActionDispatcher, needs: ChatAction
     await answer('feedbackChat', { questionType, conversationId, itemId, timestamp }, event);
   });
   actions.on('abortChat', () => chat.abort());
-  // Sends what the user has left unstored, and removes another user's answers from the disk.
-  actions.on('user:loggedIn', () => void chat.storeAnswers());
 
   actions.on('chooseChatFile', () => chooseChatFile(shell.dialogs));
   actions.on('chatUploadFile', (params) =>
