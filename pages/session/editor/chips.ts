@@ -72,7 +72,8 @@ export function AttachmentChips({ name, url, mime, filePath, previewUrl, isTemp 
       ),
     );
   };
-  if (mime.startsWith('image/') && !isSvg(url, mime)) {
+  const isImage = mime.startsWith('image/');
+  if (isImage && !isSvg(url, mime)) {
     showThumbnail();
     return chip;
   }
@@ -84,7 +85,7 @@ export function AttachmentChips({ name, url, mime, filePath, previewUrl, isTemp 
     label,
     removeButton(name, '-mr-1 size-4 rounded-4 text-ink-3 hover:bg-hover hover:text-ink-1'),
   );
-  if (isSvg(url, mime)) void isLargeSvg(url, mime).then((isLarge) => isLarge || showThumbnail());
+  if (isImage) void isLargeSvg(url, mime).then((isLarge) => isLarge || showThumbnail());
   return chip;
 }
 
