@@ -12,6 +12,18 @@ test.each([
 });
 
 test.each([
+  ['XML in Shift_JIS', '<?xml version="1.0" encoding="Shift_JIS"?><a>', '93fa967b', '日本'],
+  ['HTML in Big5', '<!doctype html>\n<html><head><meta charset=big5><p>', 'a4a4a4e5', '中文'],
+  ['older HTML in EUC-KR', '<meta http-equiv="Content-Type" content="text/html; charset=euc-kr">', 'c7d1b1db', '한글'],
+  ['XML in Windows-1251', "<?xml version='1.0' encoding='windows-1251'?>", 'cfd0c8c2c5d2', 'ПРИВЕТ'],
+  ['GBK that claims to be UTF-8', '<meta charset="utf-8">', 'd6d0cec4', '中文'],
+  ['GBK that names no known encoding', '<?xml version="1.0" encoding="unknown"?>', 'd6d0cec4', '中文'],
+])('%s is read by its declaration if that can be true', (_, start, hex, text) => {
+  const bytes = Buffer.concat([Buffer.from(start), Buffer.from(hex, 'hex')]);
+  expect(decodeText(Uint8Array.from(bytes))).toBe(start + text);
+});
+
+test.each([
   ['iso-8859-1', '3138208020968184', '18 € –\x81„'],
   ['GB2312', 'd6d081308432ceca80', '中\xA0问€'],
 ])('an encoding with the name %s is read as browsers read it', (name, hex, text) => {

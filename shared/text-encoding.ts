@@ -1,9 +1,15 @@
 /** From 0x80 on. Five of these bytes have no character of their own. */
 const WINDOWS_1252 = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ';
 
+/** The encoding that an XML, HTML or CSS file names at its start. */
+const DECLARATION =
+  /^\s*<\?xml\s[^>]*?\bencoding\s*=\s*["']([\w.:-]+)|<meta\s[^>]*?\bcharset\s*=\s*["']?([\w.:-]+)|^@charset "([\w.:-]+)"/i;
+/** Browsers look no further for it. */
+const DECLARATION_WITHIN = 1024;
+
 /**
- * Decodes by the byte order mark, else as UTF-8, else as one of the encodings that Windows programs write: GBK in China,
- * Windows-1252 in the West.
+ * Decodes by the byte order mark, else as UTF-8, else as the text itself declares, else as one of the encodings that
+ * Windows programs write: GBK in China, Windows-1252 in the West.
  * @param complete False for the start of a longer file, which may end inside a character.
  */
 export function decodeText(bytes: Uint8Array, complete = true): string {
@@ -14,7 +20,19 @@ export function decodeText(bytes: Uint8Array, complete = true): string {
   const invalid = countOf(utf8, /\uFFFD/g);
   // A UTF-8 file that is cut off or has a few stray bytes is still UTF-8. In GBK text most characters are invalid.
   if (invalid * 3 <= countOf(utf8, /[\u0080-\uFFFC]/g)) return utf8;
-  return decode(isGbk(bytes) ? 'gb18030' : 'windows-1252');
+  return decode(declaredEncoding(utf8) ?? (isGbk(bytes) ? 'gb18030' : 'windows-1252'));
+}
+
+/** @param start Read as UTF-8, which is enough for the declaration. */
+function declaredEncoding(start: string): string | undefined {
+  const name = DECLARATION.exec(start.slice(0, DECLARATION_WITHIN))?.slice(1).find(Boolean);
+  try {
+    const encoding = new TextDecoder(name).encoding;
+    // The text is in neither of these, whatever it says. Without a name, the encoding is UTF-8.
+    return encoding.startsWith('utf-') ? undefined : encoding;
+  } catch {
+    return undefined;
+  }
 }
 
 /**

@@ -4,6 +4,8 @@ import { expect, it } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { PanelView } from './testing/panel-view.ts';
+import { fixture } from './testing/sample-files.ts';
+import { edited } from './testing/zip-writer.ts';
 
 const ODD_NAMES = ['a#b.txt', '100%.txt', '%41.txt', `it's "so".txt`, '-rf.txt', 'two\nlines.txt', '<b>报告.txt'];
 
@@ -169,6 +171,23 @@ it('keeps an open preview current, whoever changes the file', async () => {
   writeFileSync(file('table.csv'), rows.replace('row 40', 'new 40'));
   await table.getByText('new 40').waitFor();
   expect(await tablePlace()).toBe(1000);
+
+  const report = (text: string) => {
+    const added = `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`.repeat(100);
+    return edited(fixture('report.docx'), { 'word/document.xml': (xml) => xml.replace('<w:body>', `$&${added}`) });
+  };
+  writeFileSync(file('report.docx'), report('Draft'));
+  await panel.button('刷新').click();
+  await panel.file('report.docx').click();
+  const frame = panel.region.frameLocator('section iframe');
+  await frame.getByText('Draft').first().waitFor();
+  const reportPlace = () => frame.locator('html').evaluate((root) => Math.round(Reflect.get(root, 'scrollTop')));
+  await frame.locator('html').evaluate((root) => Reflect.set(root, 'scrollTop', 500));
+  const readPlace = await reportPlace();
+  expect(readPlace).toBeGreaterThan(400);
+  writeFileSync(file('report.docx'), report('Final'));
+  await frame.getByText('Final').first().waitFor();
+  expect(await reportPlace()).toBe(readPlace);
 
   await panel.file('large.svg').click();
   const shownWidth = () => panel.region.locator('section img').evaluate((image) => Reflect.get(image, 'naturalWidth'));

@@ -336,6 +336,21 @@ it('opens a PDF where the user has left it, also when it has been rewritten sinc
   await expect.poll(top).toBe(before);
 });
 
+it('draws a large SVG in a frame, so that the window keeps responding', async () => {
+  const { page, frame, show } = await previewWindow();
+  const plan = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><!--${' '.repeat(2 ** 20)}--></svg>`;
+  await show('plan.svg', plan);
+  await isDrawn(frame.locator('img'));
+  expect(await page.locator('section img').count()).toBe(0);
+  const shape = async () => {
+    const { width = 0, height = 1 } = (await page.locator('section iframe').boundingBox()) ?? {};
+    return width > 40 && (width / height).toFixed(2);
+  };
+  await expect.poll(shape).toBe('1.33');
+  await show('cut.svg', plan.slice(0, -6));
+  await page.getByText(DAMAGED).waitFor();
+});
+
 it('explains why a file cannot be shown, and offers another program', async () => {
   const { program, page, folder, show } = await previewWindow();
   async function refused(name: string, content: string | Uint8Array | null, message: string) {

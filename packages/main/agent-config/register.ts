@@ -6,6 +6,7 @@ import { registerBrantleActions } from './account/brantle-actions.ts';
 import { BrantleConsole } from './account/brantle-console.ts';
 import type { UserManager } from './account/user-manager.ts';
 import { createAccount } from './account-services.ts';
+import { AnswerFile } from './chat/answer-file.ts';
 import { type ChatServices, registerChatActions } from './chat/chat-actions.ts';
 import { ChatEngine } from './chat/chat-engine.ts';
 import { ConversationApi } from './chat/conversation-api.ts';
@@ -88,6 +89,7 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
   const chat = new ChatEngine({
     cloudApi,
     models: globalManager,
+    answerFile: new AnswerFile(shell.paths.userData, log),
     accountOrigin: origins.account,
     currentToken: getCurrentUserToken,
     currentPhone: () => userManager.getCurrentUser().data?.userInfo?.phone ?? null,

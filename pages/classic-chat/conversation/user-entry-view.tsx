@@ -2,6 +2,7 @@ import { type ChatPart, type ParsedEntry, QuestionType } from '@velmor/shared/ac
 import { fieldsOf } from '@velmor/shared/is-record';
 import { isToolResult } from '@velmor/shared/tool-tags';
 import { useEffect, useState } from 'react';
+import { LongText } from '../../conversation/parts/long-text.tsx';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { AttachmentFileCard } from '../attachments/attachment-file-card.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
@@ -9,6 +10,8 @@ import type { CloudFileMeta } from '../model/attachment.ts';
 import { ChatFileImage, loadFileMeta } from './chat-file-image.tsx';
 
 const RESULT_MARK = '] Result:';
+/** The window does not respond while it lays out a much longer paragraph, such as a pasted document. */
+const MAX_PARAGRAPH_CHARS = 20_000;
 
 /** What the user has asked: text, attachments, or the result of a tool that ran here. */
 export function UserEntryView({ entry }: { entry: ParsedEntry }) {
@@ -44,6 +47,9 @@ function UserPart({ part: { content, params } }: { part: ChatPart }) {
   const text = content || params.content;
   if (!text) return null;
   if (isToolResult(text)) return <ToolResult text={text} />;
+  if (text.length > MAX_PARAGRAPH_CHARS) {
+    return <LongText text={text} className="w-[85%] rounded-12 bg-bubble px-3.5 py-2 font-sans text-[15px]/6" />;
+  }
   return (
     <p className="max-w-[85%] select-text whitespace-pre-wrap rounded-12 bg-bubble px-3.5 py-2 text-[15px]/6 wrap-anywhere">
       {text}

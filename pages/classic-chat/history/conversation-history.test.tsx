@@ -12,10 +12,10 @@ import { ConversationProvider, useConversation } from './conversation-provider.t
 
 afterEach(cleanup);
 
-function showHistory(stubObserver = stubResizeObserver) {
+function showHistory(stubObserver = stubResizeObserver, question = 'Trip') {
   stubObserver();
   const source = {
-    conversationList: [{ conversationId: 7, question: 'Trip', createTime: Date.now() }],
+    conversationList: [{ conversationId: 7, question, createTime: Date.now() }],
     pagination: { page: 2, pageSize: 20, hasMore: true },
     loadFailed: false,
     updateConversation: vi.fn(async (): Promise<unknown> => null),
@@ -30,7 +30,7 @@ function showHistory(stubObserver = stubResizeObserver) {
       <RouterProvider router={router} />
     </KitProvider>,
   );
-  const list = screen.getByText('Trip').closest('section')?.parentElement as HTMLElement;
+  const list = screen.getByText(/^Trip/).closest('section')?.parentElement as HTMLElement;
   const pull = (pixels: number) => {
     fireEvent.touchStart(list, { touches: [{ clientY: 0 }] });
     fireEvent.touchMove(list, { touches: [{ clientY: pixels }] });
@@ -120,6 +120,19 @@ test('an empty name changes nothing, a refused one keeps its field open, and del
   fireEvent.click(screen.getByText('确认'));
   await waitFor(() => expect(router.state.location.pathname).toBe('/'));
   expect(source.removeConversation.mock.calls).toEqual([[7]]);
+});
+
+test('a whole document as the first question is cut to a title, which a rename without a change keeps', async () => {
+  const renameConversation = vi.fn(() => success());
+  installTestHost({ renameConversation });
+  const { list } = showHistory(undefined, `Trip ${'😀'.repeat(500_000)}`);
+  expect(list.innerHTML.length).toBeLessThan(5000);
+  expect(list.textContent).not.toMatch(/\p{Surrogate}/u);
+  await choose('重命名');
+  const field = screen.getByRole<HTMLInputElement>('textbox');
+  expect(field.value.length).toBeLessThan(300);
+  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
+  expect(renameConversation).not.toHaveBeenCalled();
 });
 
 test('a renamed conversation still has its new name when the user returns from work mode', async () => {

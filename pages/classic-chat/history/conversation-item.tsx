@@ -17,6 +17,8 @@ import { failed } from '../model/failed.ts';
 
 const DELETE = 1;
 const RENAME = 3;
+/** A title may be a whole pasted document, and the window does not respond while it lays out millions of characters. */
+const MAX_TITLE_CHARS = 200;
 
 interface ConversationItemProps {
   item: ConversationSummary;
@@ -27,7 +29,9 @@ interface ConversationItemProps {
 
 /** One conversation of the cloud chat in the sidebar. */
 export function ConversationItem({ item, clickCallback, onRename, onDelete }: ConversationItemProps) {
-  const { conversationId, question: title } = item;
+  const { conversationId, question: wholeTitle } = item;
+  // The cut may divide a character such as an emoji.
+  const title = wholeTitle.slice(0, MAX_TITLE_CHARS).replace(/[\uD800-\uDBFF]$/, '');
   const { t } = useTranslation();
   const navigate = useNavigate();
   const confirm = useConfirm();

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { onWindowEvent } from '../../shell/base/window-events.ts';
 import { installTestHost, success } from '../../shell/testing/test-host.ts';
 import { handleMarkdownClick } from './markdown-clicks.ts';
@@ -35,6 +35,22 @@ test.each<[string, string | undefined]>([
   else await expect.poll(() => document.querySelector('.hud-toast')?.textContent).toBe('找不到文件：gone.md');
   expect(opened).toHaveBeenCalledTimes(path ? 1 : 0);
   stop();
+});
+
+test.each([
+  ['file:///w/C#/Teil #2/plan.html#top', 'file:///w/C%23/Teil%20%232/plan.html#top'],
+  ['file:///w/app.html#/about', 'file:///w/app.html#/about'],
+  ['https://a.com/#/about', 'https://a.com/#/about'],
+])('a click on the link %s opens the page %s', (address, url) => {
+  const opened = vi.fn();
+  onTestFinished(onWindowEvent('browser:open-url-in-tab', opened));
+  const link = document.createElement('a');
+  link.setAttribute('href', address);
+  link.addEventListener('click', (event) =>
+    handleMarkdownClick(event, { appMode: 'work', workingDir: '/w', refererList: [] }),
+  );
+  link.click();
+  expect(opened.mock.calls).toEqual([[{ url }]]);
 });
 
 test('a click on the link to a folder shows it in the file manager', async () => {

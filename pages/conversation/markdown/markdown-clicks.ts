@@ -17,6 +17,8 @@ const MIDDLE_BUTTON = 1;
 /** A double click on these does the same as a single one. */
 const PRESSED_ONCE = 'a, [data-local-file-path], .referer-badge, .mermaid-source-toggle, .visual-widget-source-toggle';
 const WEB_ADDRESS = /^https?:/i;
+/** Agents write the name of a folder as it is. Behind an HTML page, the sign may begin a route such as "#/about". */
+const HASH_IN_FOLDER = /(?<!\.html?)#(?=.*\/)/gi;
 /** The start tag of a named place, with the name in one of the groups, or the end tag. */
 const ANCHOR_TAG = /<a\s+(?:id|name)\s*=\s*(?:"([^"<>]*)"|'([^'<>]*)'|([^\s"'<>]+))\s*\/?>|<\/a>/gi;
 
@@ -81,7 +83,8 @@ function followLink(address: string, { appMode, workingDir }: ClickContext, clic
     // The chat has no side panel.
     void openForeignLink(address);
   } else if (isWeb || /^file:/i.test(address)) {
-    accountClient.openInBuiltInBrowser({ url: URL.parse(address)?.href ?? address });
+    const whole = isWeb ? address : address.replace(HASH_IN_FOLDER, '%23');
+    accountClient.openInBuiltInBrowser({ url: URL.parse(whole)?.href ?? whole });
   } else {
     const path = localPathOf(address, workingDir);
     if (path) void openLinkedFile(path);

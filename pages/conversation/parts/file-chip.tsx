@@ -3,9 +3,10 @@ import { FileText, Folder } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { localPathOfAddress } from '../../shell/base/local-paths.ts';
-import { isImageFile, toAppFileUrl } from '../model/file-addresses.ts';
+import { isImageFile } from '../model/file-addresses.ts';
 import { CHIP } from './chip-look.ts';
 import { type FileClickHandler, openFile } from './open-file.ts';
+import { useThumbnail } from './use-thumbnail.ts';
 
 interface FileChipProps {
   url: string;
@@ -24,14 +25,15 @@ export function FileChip({ url, filename, mime, onClick, onFileClick, className,
   const name = filename || (isImage ? 'image' : url);
   const Icon = isFolder ? Folder : FileText;
   const [brokenUrl, setBrokenUrl] = useState('');
+  const thumbnail = useThumbnail(url, mime);
 
   const attributes = { title: localPathOfAddress(url) || name, 'data-reference-kind': isFolder ? 'directory' : 'file' };
   const content = (
     <>
-      {isImage && url !== brokenUrl ? (
+      {isImage && thumbnail && url !== brokenUrl ? (
         <img
           alt=""
-          src={toAppFileUrl(url)}
+          src={thumbnail}
           className="size-3.5 shrink-0 rounded-[2px] object-cover"
           onError={() => setBrokenUrl(url)}
         />

@@ -1,8 +1,8 @@
-import { ImageOff } from 'lucide-react';
+import { FileText, ImageOff } from 'lucide-react';
 import { useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
-import { toAppFileUrl } from '../model/file-addresses.ts';
 import { type FileClickHandler, openImage } from './open-file.ts';
+import { useThumbnail } from './use-thumbnail.ts';
 
 const MAX_TILES = 4;
 
@@ -54,6 +54,7 @@ interface TileProps {
 
 function Tile({ image, hiddenCount, onFileClick }: TileProps) {
   const [brokenUrl, setBrokenUrl] = useState('');
+  const thumbnail = useThumbnail(image.url, image.mime);
   const name = image.filename || 'image';
   return (
     <button
@@ -65,10 +66,15 @@ function Tile({ image, hiddenCount, onFileClick }: TileProps) {
     >
       {image.url === brokenUrl ? (
         <ImageOff size={24} className="text-ink-3" />
+      ) : thumbnail === null ? (
+        <span className="grid max-w-full justify-items-center gap-1.5 px-2 text-cap text-ink-2">
+          <FileText size={24} />
+          <span className="max-w-full truncate">{name}</span>
+        </span>
       ) : (
         <img
           alt=""
-          src={toAppFileUrl(image.url)}
+          src={thumbnail}
           loading="lazy"
           decoding="async"
           className="absolute inset-0 size-full object-cover transition-transform motion-safe:hover:scale-102"

@@ -1,4 +1,5 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { onWindowEvent } from '../../shell/base/window-events.ts';
 import { installTestHost, success } from '../../shell/testing/test-host.ts';
@@ -68,6 +69,16 @@ test('adjacent images form one grid of at most four tiles', () => {
     ['1', 1, ''],
   ]);
   expect(container.querySelector('img')?.src).toBe('appfile:///C:/a.png');
+});
+
+test('an SVG whose drawing would hold up the window is shown by an icon and its name', async () => {
+  installTestHost({
+    'fileOps:info': (params) => success({ size: fieldsOf(params).filePath === '/plan.svg' ? 12_000_000 : 12_000 }),
+  });
+  const chips = ['plan', 'logo'].map((name) => <FileChip key={name} url={`file:///${name}.svg`} />);
+  const { container } = render([view(file('file:///plan.svg'), file('file:///logo.svg')), ...chips]);
+  const drawn = () => [...container.querySelectorAll('img')].map((image) => image.getAttribute('src'));
+  await vi.waitFor(() => expect(drawn()).toEqual(['appfile:///logo.svg', 'appfile:///logo.svg']));
 });
 
 test('a file chip reveals a folder, sends a board to the side panel and previews anything else', () => {

@@ -1,4 +1,5 @@
 import { DIRECTORY_MIME } from '@velmor/shared/attachment-marker';
+import { isLargeSvg, isSvg } from '../../conversation/model/large-svg.ts';
 import { CHIP } from '../../conversation/parts/chip-look.ts';
 import { cn } from '../../shell/base/class-names.ts';
 import { i18n } from '../../shell/base/translation.ts';
@@ -51,36 +52,40 @@ export function createMentionChip(kind: MentionKind, value: string, label: strin
 /** The chip of an attached file or folder, with a button that removes it. An image is a tile with its thumbnail. */
 export function AttachmentChips({ name, url, mime, filePath, previewUrl, isTemp }: FileBlock): HTMLElement {
   const isFolder = mime === DIRECTORY_MIME;
-  const isImage = mime.startsWith('image/');
-  const look = isImage ? 'group/tile relative my-1 inline-block size-20 align-bottom' : CHIP;
-  const chip = createChip(isFolder ? 'directory' : 'file', filePath || url, name, look);
+  const chip = createChip(isFolder ? 'directory' : 'file', filePath || url, name, CHIP);
   chip.dataset.mentionUrl = url;
   chip.dataset.mentionMime = mime;
   if (previewUrl) chip.dataset.mentionPreviewUrl = previewUrl;
   if (filePath) chip.dataset.mentionFilePath = filePath;
   if (isTemp) chip.dataset.mentionTemp = '1';
 
-  if (isImage) {
+  const showThumbnail = () => {
     const image = element('img', 'size-full rounded-8 border border-line bg-surface-2 object-cover text-cap');
     Object.assign(image, { src: previewUrl ?? url, alt: name, draggable: false });
+    chip.className = cn('group/tile relative my-1 inline-block size-20 align-bottom', IN_FIELD);
     chip.title = name;
-    chip.append(
+    chip.replaceChildren(
       image,
       removeButton(
         name,
         'absolute top-1 right-1 size-5 rounded-full bg-raised text-ink-1 opacity-0 shadow-floating transition-opacity group-hover/tile:opacity-100',
       ),
     );
-  } else {
-    const label = element('span', 'truncate');
-    label.textContent = name;
-    chip.title = filePath || name;
-    chip.append(
-      icon(isFolder ? ICONS.folder : ICONS.document, 'size-3.5 shrink-0 text-ink-2'),
-      label,
-      removeButton(name, '-mr-1 size-4 rounded-4 text-ink-3 hover:bg-hover hover:text-ink-1'),
-    );
+  };
+  const isImage = mime.startsWith('image/');
+  if (isImage && !isSvg(url, mime)) {
+    showThumbnail();
+    return chip;
   }
+  const label = element('span', 'truncate');
+  label.textContent = name;
+  chip.title = filePath || name;
+  chip.append(
+    icon(isFolder ? ICONS.folder : ICONS.document, 'size-3.5 shrink-0 text-ink-2'),
+    label,
+    removeButton(name, '-mr-1 size-4 rounded-4 text-ink-3 hover:bg-hover hover:text-ink-1'),
+  );
+  if (isImage) void isLargeSvg(url, mime).then((isLarge) => isLarge || showThumbnail());
   return chip;
 }
 

@@ -1,3 +1,5 @@
+import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import type { ChatUpdate } from '@velmor/shared/actions/cloud-chat';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import {
@@ -8,6 +10,7 @@ import {
 import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
 import { until } from '../../../../shared/testing/until.ts';
 import { testHost, testLog } from '../testing/test-host.ts';
+import { AnswerFile } from './answer-file.ts';
 import { ChatEngine } from './chat-engine.ts';
 import { ConversationApi } from './conversation-api.ts';
 import { fetchAsk } from './fetch-ask.ts';
@@ -28,7 +31,7 @@ afterAll(() => Promise.all([cloud.stop(), model.close()]));
 let lastPhone = 13_700_000_000;
 
 async function signedInChat() {
-  const { users, cloudApi, log } = testHost({ cloud: cloud.origin });
+  const { users, cloudApi, log, userDataFolder } = testHost({ cloud: cloud.origin });
   const signIn = async () => {
     const phone = String(++lastPhone);
     await users.getVerifyCode({ phone });
@@ -38,7 +41,12 @@ async function signedInChat() {
   const models = { refreshModelList: () => cloudApi.get<{ model: string }[]>('/api/v1/model/list') };
   const currentToken = () => users.getCurrentUserToken();
   const currentPhone = () => users.getCurrentUser().data?.userInfo?.phone ?? null;
-  const engine = new ChatEngine({ cloudApi, models, accountOrigin: cloud.origin, currentToken, currentPhone, log });
+  const newEngine = () => {
+    const answerFile = new AnswerFile(userDataFolder, log);
+    const account = { accountOrigin: cloud.origin, currentToken, currentPhone };
+    return new ChatEngine({ cloudApi, models, answerFile, ...account, log });
+  };
+  const engine = newEngine();
   const api = new ConversationApi(cloudApi, engine);
 
   /** Adds a question, and opens a conversation for it unless one is named. */
@@ -55,7 +63,7 @@ async function signedInChat() {
   }
   const load = (conversationId: number) => api.getChatList({ page: 1, pageSize: 10, conversationId });
   const stored = async (conversationId: number) => (await load(conversationId)).data?.items ?? [];
-  return { engine, add, load, stored, log, cloudApi, users, signIn };
+  return { engine, newEngine, add, load, stored, log, cloudApi, users, userDataFolder, signIn };
 }
 
 async function updatesOf(updates: AsyncIterable<ChatUpdate>): Promise<{ content?: string; finish: boolean }[]> {
@@ -136,6 +144,33 @@ test('keeps an answer for the next sign-in of its user when the session ends fir
   const params = { conversationId, page: 1, pageSize: 10 };
   const listed = await cloudApi.get('/api/v1/conversation/question/list', { params });
   expect(listed.data).toMatchObject({ items: [{ answer: 'First', status: 1 }] });
+});
+
+test('keeps an answer that the cloud refuses to store for the next start, and only for its user', async () => {
+  const { add, engine, newEngine, load, cloudApi, userDataFolder, signIn } = await signedInChat();
+  const file = join(userDataFolder, 'unstored-answers.json');
+  const refuse = () =>
+    cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 503, times: 99 });
+  const { conversationId } = await add('One');
+  await refuse();
+  model.reply('First');
+  await updatesOf(engine.processAgentAsk());
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+
+  const next = newEngine();
+  const reopened = await new ConversationApi(cloudApi, next).getChatList({ page: 1, pageSize: 10, conversationId });
+  expect(reopened.data?.items).toMatchObject([{ answer: 'First', status: 1 }]);
+  await cloud.control('DELETE', 'fault');
+  await next.storeAnswers();
+  expect(existsSync(file)).toBe(false);
+
+  await refuse();
+  await load(conversationId);
+  await engine.storeAnswers();
+  expect(existsSync(file)).toBe(true);
+  await signIn();
+  await engine.storeAnswers();
+  expect(existsSync(file)).toBe(false);
 });
 
 test('begins an answer anew after its stream broke, and stores it whole and once', async () => {

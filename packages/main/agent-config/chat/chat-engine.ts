@@ -11,6 +11,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
 import type { GlobalManager } from '../cloud/global-manager.ts';
+import type { AnswerFile } from './answer-file.ts';
 import { AnswerHolder, type ParsedAnswer } from './answer-holder.ts';
 import { formatDuration } from './duration-text.ts';
 import { fetchAsk } from './fetch-ask.ts';
@@ -21,6 +22,7 @@ export type ChatQuestion = Partial<ChatItem> & Pick<ChatItem, 'itemId' | 'questi
 export interface ChatEngineNeeds {
   cloudApi: Pick<CloudApi, 'put'>;
   models: Pick<GlobalManager, 'refreshModelList'>;
+  answerFile: AnswerFile;
   accountOrigin: string;
   currentToken: () => string | null;
   /** The phone number of the signed-in user. */
@@ -45,13 +47,20 @@ export class ChatEngine {
   /** The answers that the cloud has not stored yet, by the ids of their questions, and the user who has asked each. */
   private readonly unstored = new Map<number, { question: ChatQuestion; phone: string | null }>();
   private storeTimer: NodeJS.Timeout | undefined;
+  /** The user who has signed in last. The file has the answers of this user alone. */
+  private lastPhone: string | null;
   /**
    * The questions with the part of an answer that arrived before the connection was lost. Such a question is asked
    * again when its conversation is opened, unless the user has continued the conversation with the next one.
    */
   private readonly interrupted = new Map<number, ChatQuestion>();
 
-  constructor(private readonly needs: ChatEngineNeeds) {}
+  constructor(private readonly needs: ChatEngineNeeds) {
+    const { phone, questions } = needs.answerFile.read();
+    this.lastPhone = phone;
+    for (const question of questions) this.unstored.set(question.itemId, { question, phone });
+    this.storeAgainLater();
+  }
 
   /** Stops the answer of a conversation, the open one unless another is named. What has arrived of it is kept. */
   abort(conversationId = this.openId): void {
@@ -86,8 +95,8 @@ export class ChatEngine {
   }
 
   /**
-   * Stores an answer in the cloud. While the cloud cannot be reached or the user is signed out, the answer is kept here
-   * and sent again.
+   * Stores an answer in the cloud. While the cloud cannot be reached or the user is signed out, the answer is kept here,
+   * also for the next start of the program, and sent again.
    */
   async updateChat(question: ChatQuestion, phone = this.needs.currentPhone()): Promise<void> {
     this.chatList = this.chatList.map((each) => (each.itemId === question.itemId ? question : each));
@@ -99,6 +108,7 @@ export class ChatEngine {
   /** Sends the answers that the cloud has not stored yet. */
   async storeAnswers(): Promise<void> {
     clearTimeout(this.storeTimer);
+    this.keepForNextStart();
     for (const [id, answer] of this.unstored) {
       // The cloud takes an answer only from the user who has asked.
       if (answer.phone !== this.needs.currentPhone()) continue;
@@ -107,8 +117,19 @@ export class ChatEngine {
       const mayPass = isSessionOver || (code === -1 && (httpStatus < 400 || httpStatus >= 500));
       if (!mayPass && this.unstored.get(id) === answer) this.unstored.delete(id);
     }
-    if (this.unstored.size === 0) return;
+    this.keepForNextStart();
+    this.storeAgainLater();
+  }
+
+  private keepForNextStart(): void {
+    this.lastPhone = this.needs.currentPhone() ?? this.lastPhone;
+    const own = [...this.unstored.values()].filter(({ phone }) => phone === this.lastPhone);
+    this.needs.answerFile.write({ phone: this.lastPhone, questions: own.map(({ question }) => question) });
+  }
+
+  private storeAgainLater(): void {
     clearTimeout(this.storeTimer);
+    if (this.unstored.size === 0) return;
     this.storeTimer = setTimeout(() => void this.storeAnswers(), STORE_AGAIN_MS).unref();
   }
 

@@ -451,6 +451,35 @@ test('an unusually written text costs neither what stands before the root nor an
 });
 
 test.each([
+  ['a loop in a table', false, '<table>{% for row in rows %}<tr><td>{{ row }}</td></tr>{% endfor %}</table>'],
+  ['a condition within a tag', false, '<p {% if big %}class="big"{% endif %}>Text</p>'],
+  ['a comparison', false, '<p>{% if count > 1 %}many{% endif %}</p>'],
+  ['another template language', false, '<p><% if (many) { %>many<% } %></p>'],
+  [
+    'no template',
+    true,
+    `<table><tr><td data-size='{"a": 1}'>a < b & c &mdash;<td>d</table><P NOWRAP><b><i>e</b></i><BR/>f`,
+  ],
+  ['no template, and a line break in a table', true, '<table><br><tr><td>a</td></tr></table>'],
+  ['values in its texts', true, '<table><tr><td title="{{ title }}">{% if a %}{{ row }}{% endif %}</td></tr></table>'],
+])('a new line in a list costs no template its order: a page with %s', async (_, isSaved, rest) => {
+  const content = `<!doctype html>
+<meta charset=utf-8><title>A &amp; B</title><style>p { color: red }</style>
+<ul>
+<li id=first>One
+<li>Two
+</ul>${rest}`;
+  const { ask, pick, press, type, saved } = await editing(content);
+  await pick('#first');
+  await press('End', 'End', 35);
+  await press('Enter', 'Enter', 13, '\r');
+  await type('New');
+  const { code } = await ask('SaveHtml');
+  expect([code === 0, saved() !== content]).toEqual([isSaved, isSaved]);
+  if (isSaved) expect(saved()).toContain('New');
+});
+
+test.each([
   ['<meta charset="gbk">', '<meta charset="utf-8">'],
   [
     '<meta http-equiv="Content-Type" content="text/html; charset=gbk">',

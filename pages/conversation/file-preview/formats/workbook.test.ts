@@ -64,6 +64,31 @@ test.each([
 });
 
 test.each([
+  ['#,##0.00', 9.465, '9.47'],
+  ['#,##0.00', 9.46499999999999, '9.46'],
+  ['0%', 0.285, '29%'],
+  ['0.00', -1.005, '-1.01'],
+  ['0.0,', -1250, '-1.3'],
+  ['#,##0.0#', 15, '15.0'],
+  ['[$-409]#,##0.00', 1.045, '1.05'],
+  ['0.00000000000000', 99.995, '99.99500000000000'],
+  ['0!.0,&quot;万&quot;', 20_500, '2.1万'],
+  ['[&lt;=0.5]0%;0.0', 0.5, '50%'],
+  ['General&quot; kg&quot;', 12.5, '12.5 kg'],
+  ['General&quot; kg&quot;;-General&quot; kg&quot;', -12.5, '-12.5 kg'],
+  ['General;[Red]General', -12.5, '-12.5'],
+])('the format %s shows %d as Excel does: %s', async (code, value, shown) => {
+  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
+  const edit = (path: string, from: RegExp, to: string) => {
+    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, () => to));
+  };
+  edit('xl/styles.xml', /numFmtId="14"/, 'numFmtId="200"');
+  edit('xl/styles.xml', /<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="200" formatCode="${code}"/>`);
+  edit('xl/worksheets/sheet1.xml', /<v>.*?<\/v>/, `<v>${value}</v>`);
+  expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
+});
+
+test.each([
   ['that was never calculated is shown itself', '=SUM(B1:B9)', '<calcPr calcId="124519" fullCalcOnLoad="1"/>'],
   ['whose result is zero shows the result', '0', '<calcPr calcId="191029"/>'],
 ])('a formula %s', async (_, shown, calculation) => {

@@ -35,12 +35,16 @@ const UNWRITTEN_FORMATS = {
 /** Such as 0!.0,"万", by which Chinese workbooks show ten thousands: the point stands between the digits as a text. */
 const INSERTED_POINT = /^[#0]+(?:[!\\]\.|"\.")(0+)(,*)(?:"([^"]*)")?$/;
 
+/** Of the 15 digits that Excel keeps, the last one that is not 0 is a 5. */
+const HALF = /5[0.]*(?:e|$)/;
+const MAX_DIGITS = 15;
+
 /**
- * The library takes the mere language "[$-409]" for a dollar sign, and does not know the Chinese weekday "aaaa" nor the
- * name that a Chinese Excel has for "General".
+ * The library takes the mere language "[$-409]" for a dollar sign, ignores what follows "General", and does not know the
+ * Chinese weekday "aaaa" nor the name that a Chinese Excel has for "General".
  */
-const MISREAD_FORMAT = /\[\$-|a{3}|通用格式/i;
-const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?|\.(?!0)/gi;
+const MISREAD_FORMAT = /\[\$-|a{3}|通用格式|general./i;
+const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?|General|\.(?!0)/gi;
 
 const COLOUR = /\[(?:black|blue|cyan|green|magenta|red|white|yellow|color ?\d+)\]/gi;
 const PADDING = /_.|\\? /g;
@@ -181,7 +185,8 @@ function cellOf(cell: CellObject | undefined, settings: BookSettings): SheetCell
   // A program that writes a formula may not have calculated it.
   const isCalculated = !(settings.uncalculated && cell.f && cell.v === 0);
   if (cell.t === 'z' || cell.v === undefined || !isCalculated) return { text: cell.f ? `=${cell.f}` : '' };
-  const shown = withInsertedPoint(cell) ?? withReadableFormat(cell, settings) ?? cell.w ?? String(cell.v);
+  const rounded = withRoundedHalf(cell);
+  const shown = withInsertedPoint(rounded) ?? withReadableFormat(rounded, settings) ?? rounded.w ?? String(cell.v);
   const text = isNegativeByColour(cell) ? `-${shown.trimStart()}` : shown;
   const struckOut = fieldsOf(cell.s).patternType === STRUCK_OUT;
   return { text, numeric: cell.t === 'n' || NUMBER.test(text), struckOut };
@@ -195,6 +200,28 @@ function isNegativeByColour({ t, v, z }: CellObject): boolean {
   return (
     uncoloured !== negative && uncoloured.replace(PADDING, '') === positive.replace(COLOUR, '').replace(PADDING, '')
   );
+}
+
+/**
+ * Excel rounds a decimal half away from zero. The library rounds the binary number, which is a little less than 9.465,
+ * and so gets a slightly larger one.
+ */
+function withRoundedHalf(cell: CellObject): CellObject {
+  const { t, v, w, z } = cell;
+  const code = String(z);
+  const digits = t === 'n' ? Number(v).toPrecision(MAX_DIGITS) : '';
+  // The condition of a format such as "[<=0.5]0%" has to meet the number itself.
+  if (!HALF.test(digits) || SSF.is_date(code) || code.includes(String(v))) return cell;
+  const larger = Number(digits) * (1 + 2 * Number.EPSILON);
+  try {
+    const text = SSF.format(code, larger);
+    // A text that is not the library's comes from the file. With more digits, the difference would be seen.
+    const isBetter = w === SSF.format(code, v) && text.replace(/\D/g, '').length <= MAX_DIGITS;
+    return isBetter ? { ...cell, v: larger, w: text } : cell;
+  } catch {
+    // The library knows some formats for whole numbers only.
+    return cell;
+  }
 }
 
 /** The library shows a number of the wrong size. */
@@ -213,12 +240,16 @@ function withReadableFormat({ t, v, z }: CellObject, settings: BookSettings): st
   const readable = code.replace(FORMAT_PARTS, (part) => {
     if (part === '.') return hasDatePoint ? '\\.' : part;
     if (part.startsWith('[$-')) return '';
-    if (part.startsWith('G/')) return 'General';
+    // The library takes a format that begins with this word for the word alone.
+    if (/^G/i.test(part)) return '""General';
     if (!/^a/i.test(part)) return part;
     const weekday = '日一二三四五六'[SSF.parse_date_code(v, settings)?.q] ?? '';
     return part.length === 4 ? `"星期${weekday}"` : `"${weekday}"`;
   });
+  const [, negative = ''] = readable.split(';');
   try {
+    // The library would add a second sign.
+    if (Number(v) < 0 && negative.includes('General')) return SSF.format(negative, -Number(v), settings);
     return SSF.format(readable, v, settings);
   } catch {
     // The format has another part that the library does not know. Then the cell shows its plain value.

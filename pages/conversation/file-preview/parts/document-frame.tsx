@@ -37,6 +37,8 @@ interface DocumentFrameProps {
   content: Element;
   styles: string;
   scale?: number;
+  /** New content is a new version of the same text, and the reader stays at its place. */
+  keepsPlace?: boolean;
   /** For a link that is neither a web or mail address nor a place in this content. */
   onRelativeLink?(address: string): void;
 }
@@ -45,14 +47,15 @@ interface DocumentFrameProps {
  * Shows foreign HTML. The page around it holds the bridge to the host, so besides the sanitiser the frame's sandbox
  * forbids scripts and its policy forbids requests.
  */
-export function DocumentFrame({ title, content, styles, scale = 1, onRelativeLink }: DocumentFrameProps) {
+export function DocumentFrame(props: DocumentFrameProps) {
+  const { title, content, styles, scale = 1, keepsPlace = false, onRelativeLink } = props;
   const [frame, setFrame] = useState<HTMLIFrameElement>();
   const inner = frame?.contentDocument;
 
   useLayoutEffect(() => {
     inner?.body.replaceChildren(sanitizedCopy(content));
-    inner?.documentElement.scrollTo(0, 0);
-  }, [inner, content]);
+    if (!keepsPlace) inner?.documentElement.scrollTo(0, 0);
+  }, [inner, content, keepsPlace]);
 
   useLayoutEffect(() => {
     inner?.body.style.setProperty('zoom', String(scale));

@@ -1,8 +1,15 @@
+import { isLargeSvg } from '../../model/large-svg.ts';
+import { DrawingFrame } from '../parts/drawing-frame.tsx';
 import { MARGIN_PX, ZoomArea } from '../parts/zoom-area.tsx';
 import type { PreviewSource } from '../preview-source.ts';
 
 /** An SVG in an `img` element runs no script and loads nothing. */
 export async function read(source: PreviewSource) {
+  const maxFit = source.extension === 'svg' ? 4 : 1;
+  if (await isLargeSvg(source.localPath)) {
+    const drawing = new Blob([await source.bytes()], { type: 'image/svg+xml' });
+    return <DrawingFrame drawing={drawing} name={source.name} maxFit={maxFit} onError={source.fail} />;
+  }
   const image = new Image();
   await new Promise((resolve, reject) => {
     image.onload = resolve;
@@ -13,7 +20,7 @@ export async function read(source: PreviewSource) {
   });
   const { naturalWidth: width, naturalHeight: height } = image;
   return (
-    <ZoomArea width={width} height={height} maxFit={source.extension === 'svg' ? 4 : 1}>
+    <ZoomArea width={width} height={height} maxFit={maxFit}>
       {(scale) => (
         <div className="flex h-full overflow-auto">
           <div className="m-auto shrink-0" style={{ padding: MARGIN_PX }}>

@@ -58,8 +58,8 @@ export async function read(source: PreviewSource) {
   }
   const width = Math.max(...pages.map((page) => Number.parseFloat(page.style.width))) * PX_PER_POINT;
   return (
-    <ZoomArea width={width}>
-      {(scale) => <DocumentFrame title={source.name} content={content} styles={STYLES} scale={scale} />}
+    <ZoomArea key="document" width={width}>
+      {(scale) => <DocumentFrame title={source.name} content={content} styles={STYLES} scale={scale} keepsPlace />}
     </ZoomArea>
   );
 }

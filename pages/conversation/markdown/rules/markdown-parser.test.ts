@@ -73,6 +73,7 @@ describe('formulas', () => {
     ['$$\nunclosed', [], 0],
     ['a $$ and a $ stay', [], 0],
     ['The budget holds $1,200 and $3,400. $5 now, $7 next year; $5/$7. But $x$ and $5$.', ['x', '5'], 0],
+    ['$200 je m², also 100$ mehr, but $2 x$ and $3 \\text{ apples}$', ['2 x', '3 \\text{ apples}'], 0],
     ['`\\(a\\)`\n\n    \\[b\\]\n\n~~~\n$\\sqrt x$\n~~~', [], 0],
     ['[see $x$](https://a.com)', ['x'], 0],
     [

@@ -61,10 +61,13 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   while (end < posMax && src[end] !== '$') end += src[end] === '\\' ? 2 : 1;
   if (end >= posMax) return false;
   if (/\s/.test(src.charAt(pos + 1) + src.charAt(end - 1)) || /\d/.test(src.charAt(end + 1))) return false;
+  // As in "$200 per month, or 100$"
+  const content = src.slice(pos + 1, end);
+  if (/^\d/.test(content) && isOrdinaryText(content, '\\(')) return false;
 
   if (!silent) {
     if (end === pos + 1) state.pending += '$$';
-    else state.push('math_inline', 'span', 0).content = src.slice(pos + 1, end);
+    else state.push('math_inline', 'span', 0).content = content;
   }
   state.pos = end + 1;
   return true;

@@ -2,6 +2,7 @@
 The file of the edited page as a document of its own, in which no script runs. It receives every change that the user
 makes in the shown page, and only this document is saved: the shown one also holds what the page's scripts have drawn.
 */
+import { hasAuthorsOrder } from './browser-form.ts';
 import { cleanClone, type EditedFile, endInlineEditing, FOREIGN_NODES, page } from './edit-marks.ts';
 import {
   declareUtf8,
@@ -77,6 +78,7 @@ function changedText({ text, html: before }: EditedFile, html: string): string |
   // In the browser's form, an instruction for a server ends at its first ">", and the rest of it is text.
   if (text.match(/<\?[\s\S]*?\?>/g)?.some((instruction) => instruction.indexOf('>') < instruction.length - 1))
     return null;
+  if (!hasAuthorsOrder(text, before)) return null;
   // The browser's form has neither comments before the root nor the public name of the document's type.
   const start = TEXT_BEFORE_ROOT.exec(text)?.[0] ?? '';
   // The others are comments in it.
