@@ -35,6 +35,8 @@ export interface PageOperation {
   leavesPage?: boolean;
   /** What the user has typed into the page is lost, or may be. */
   replacesPage?: boolean;
+  /** It fills in a part of a form, which it does not send. */
+  fillsForm?: boolean;
   run(access: PageAccess): Promise<object>;
 }
 
@@ -139,10 +141,11 @@ function type(args: Arguments): PageOperation {
   const { text } = args;
   if (typeof text !== 'string') throw invalidRequest('text must be a string');
   const submitted = args.submit === true;
-  return input(async ({ session, signal }) => {
+  const typing = input(async ({ session, signal }) => {
     await session.type(ref, text, args.clear !== false, submitted, signal);
     return { typed: ref, submitted };
   });
+  return { ...typing, fillsForm: !submitted };
 }
 
 function scroll(args: Arguments): PageOperation {
@@ -209,8 +212,9 @@ async function upload(args: Arguments, workspace: () => string): Promise<PageOpe
   const directory = workspace();
   if (!directory) throw new BrowserAutomationError('RUNTIME_NOT_FOUND', 'Browser runtime has no workspace directory');
   const files = await Promise.all(args.files.map((file) => checkWorkspaceFile(file, directory)));
-  return input(async ({ session, signal }) => {
+  const uploading = input(async ({ session, signal }) => {
     await session.upload(ref, files, signal);
     return { uploaded: files.length };
   });
+  return { ...uploading, fillsForm: true };
 }

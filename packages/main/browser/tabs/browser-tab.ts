@@ -38,6 +38,8 @@ export class BrowserTabRecord {
   hasUserText = false;
   /** When they did so last, in milliseconds since 1970. */
   typedAt = 0;
+  /** The agent has written into the shown document. */
+  hasAgentText = false;
   /** The agent has been told of this text, and may now replace or close the page. */
   agentKnowsUserText = false;
   /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */
@@ -69,6 +71,11 @@ export class BrowserTabRecord {
     return live(this.webContents);
   }
 
+  /** Whether it holds a form that the agent has filled in for the user, who may still have to check and send it. */
+  get holdsFilledForm(): boolean {
+    return this.hasAgentText && this.presentation === 'panel';
+  }
+
   /** Whether the user would lose a text or their place in it with the page. */
   get holdsUserWork(): boolean {
     return this.hasUserText || this.isEdited;
@@ -85,6 +92,12 @@ export class BrowserTabRecord {
     const facts = { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled };
     const crash = this.crashedPage && { crashReason: this.crashReason };
     return { ...facts, canGoBack, canGoForward, ...crash };
+  }
+
+  /** For a document that has gone, and everything in it. */
+  forgetInput(): void {
+    this.hasUserText = false;
+    this.hasAgentText = false;
   }
 
   releasePage(): void {

@@ -90,6 +90,25 @@ test('the agent closes its own finished work before a page of the user, and neve
   expect(other.ids()).toEqual(forms);
 });
 
+test('the agent closes a form that it has filled in for the user after its other results, but before the shown page', async () => {
+  const { manager, create, ids } = setUp();
+  const tabs = await Promise.all(
+    Array.from({ length: 8 }, () => create({ isAiTab: true, sessionId: 'a', presentation: 'panel' })),
+  );
+  const [form = '', shown = '', ...results] = tabs;
+  manager.noteAgentText(form);
+  expect(manager.holdsAgentWork()).toBe(true);
+  for (const id of tabs) manager.markAgentTabDone(id);
+  manager.switchTab(shown);
+  const page = testView();
+  manager.registerSurfaceWebContents(form, page);
+  const added: string[] = [];
+  for (const _ of results) added.push(await create({ isAiTab: true, sessionId: 'a' }));
+  expect(ids()).toEqual([form, shown, ...added]);
+  added.push(await create({ isAiTab: true, sessionId: 'a' }));
+  expect(ids()).toEqual([shown, ...added]);
+});
+
 test("a sub-agent's result belongs to the session above it, and to the user when both have ended", async () => {
   const { manager, create, running, events } = setUp();
   const tabId = await create({ isAiTab: true, sessionId: null, activate: false, presentation: 'panel' });

@@ -31,7 +31,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>
       page.on(type, ({ url }) => {
         tab.url = url;
-        if (type === 'did-navigate') tab.hasUserText = false;
+        if (type === 'did-navigate') tab.forgetInput();
         send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
     ),
