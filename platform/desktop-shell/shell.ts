@@ -354,6 +354,8 @@ export interface PageView extends EventSource<PageViewEvents> {
   isLoading(): boolean;
   canGoBack(): boolean;
   canGoForward(): boolean;
+  /** Whether the page is a server's answer to a sent form, which a reload would send again. */
+  isFormAnswer(): boolean;
   /**
    * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
    * address has the name "DownloadError".

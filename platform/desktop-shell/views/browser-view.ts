@@ -84,6 +84,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     return this.navigation?.canGo('forward') === true;
   }
 
+  isFormAnswer(): boolean {
+    return this.navigation?.isFormAnswer === true;
+  }
+
   async loadUrl(url: string): Promise<void> {
     const { window, navigation } = await this.page;
     await window.whileAwake(() => navigation.load(url));

@@ -16,13 +16,15 @@ export const ACT_LASTS_MS = 5000;
 export class ViewNavigation {
   url = BLANK;
   loading = false;
+  /** Whether the shown document was requested with the data of a form. */
+  isFormAnswer = false;
   private readonly history: ViewHistory;
   /** When the user or the agent last pressed anything in the current document; 0 if they have not. */
   private lastUse = 0;
   /** Whether the next place is the one to which the user has gone "back" or "forward". */
   private going = false;
   private documentCount = 0;
-  private request: { id: string; url: string } | null = null;
+  private request: { id: string; url: string; hasData: boolean } | null = null;
   /** False after a crash and while a document is on its way: the browser then holds every question back. */
   private canAnswer = true;
   private waitingForStop: (() => void)[] = [];
@@ -130,12 +132,16 @@ export class ViewNavigation {
       if (frame.id !== id) return;
       this.documentCount += 1;
       this.canAnswer = true;
+      this.isFormAnswer = frame.loaderId === this.request?.id && this.request.hasData;
       // The browser's error page is no place that the user went to.
       this.arrive(addressOf(frame), frame.unreachableUrl ? null : 'did-navigate');
       this.lastUse = 0;
     });
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === id) this.arrive(url, 'did-navigate-in-page');
+    session.on('Page.navigatedWithinDocument', ({ frameId, url, navigationType }) => {
+      if (frameId !== id) return;
+      // A script that sets the address makes it one that is loaded without the form's data.
+      if (navigationType === 'historyApi') this.isFormAnswer = false;
+      this.arrive(url, 'did-navigate-in-page');
     });
   }
 
@@ -143,7 +149,7 @@ export class ViewNavigation {
     const { id, session } = this.target;
     session.on('Network.requestWillBeSent', ({ requestId, frameId, type, request }) => {
       if (frameId !== id || type !== 'Document') return;
-      this.request = { id: requestId, url: request.url };
+      this.request = { id: requestId, url: request.url, hasData: request.method === 'POST' };
       this.canAnswer = false;
     });
     session.on('Network.loadingFailed', ({ requestId, errorText }) => {

@@ -19,6 +19,9 @@ const JPEG_QUALITY = { min: 1, max: 100, usual: 80 };
 const MAX_SCREENSHOT_BYTES = 8_388_608;
 const MAX_UPLOADS = 10;
 const DEFAULT_SCROLL_Y = 600;
+const WOULD_SEND_AGAIN =
+  'Not reloaded: this page is the answer to a sent form, and a reload would send the form again. ' +
+  'To see what is stored now, navigate to a page that shows it.';
 
 interface PageAccess {
   page: PageView;
@@ -109,6 +112,7 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
 
 function reload(args: Arguments): PageOperation {
   const reloading = operation(async ({ page, session, signal }) => {
+    if (page.isFormAnswer()) throw new BrowserAutomationError('NAVIGATION_FAILED', WOULD_SEND_AGAIN);
     session.invalidateReferences();
     const subscriptions: (() => void)[] = [];
     const reloaded = new Promise<void>((resolve, reject) => {

@@ -29,6 +29,7 @@ export class BrowserTabRecord {
   isLoading = false;
   canGoBack = false;
   canGoForward = false;
+  isFormAnswer = false;
   aiTaskDone = false;
   /** The session whose agent has opened the tab. It is known from the agent's events, also where no page follows them. */
   openedBy: string | null = null;
@@ -91,7 +92,7 @@ export class BrowserTabRecord {
     const url = sentUrl(this.url);
     const facts = { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled };
     const crash = this.crashedPage && { crashReason: this.crashReason };
-    return { ...facts, canGoBack, canGoForward, ...crash };
+    return { ...facts, canGoBack, canGoForward, ...(this.isFormAnswer && { isFormAnswer: true }), ...crash };
   }
 
   /** For a document that has gone, and everything in it. */

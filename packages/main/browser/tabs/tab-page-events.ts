@@ -23,9 +23,13 @@ interface TabPageListener {
 export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, listener: TabPageListener): Unsubscribe[] {
   const { send, isAgentActing, log } = listener;
   const readHistory = () => {
-    const abilities = { canGoBack: page.canGoBack(), canGoForward: page.canGoForward() };
-    Object.assign(tab, abilities);
-    return abilities;
+    const place = {
+      canGoBack: page.canGoBack(),
+      canGoForward: page.canGoForward(),
+      isFormAnswer: page.isFormAnswer(),
+    };
+    Object.assign(tab, place);
+    return place;
   };
   return [
     ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>

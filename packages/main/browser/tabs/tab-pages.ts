@@ -58,6 +58,7 @@ export class TabPages {
           log.warn(`[BrowserViewManager] WebContents destroyed tab=${tab.id}`);
           tab.canGoBack = false;
           tab.canGoForward = false;
+          tab.isFormAnswer = false;
           this.lose(tab, page, 'was destroyed');
         },
       }),
