@@ -327,6 +327,13 @@ export interface PageViewEvents {
   'dom-ready': undefined;
   /** The user has typed, pasted, chosen or dragged something in the page. Scrolling and selecting text is no drag. */
   'text-entered': undefined;
+  /**
+   * Comes after "text-entered" when no field of the page holds what the user has entered: it is a drawing, or the text of
+   * an editor that draws it itself.
+   */
+  'drawing-changed': undefined;
+  /** A script of the page sends data to a server. Statistics that it sends in the background do not count. */
+  'data-sent': undefined;
   /** The page asked for a new window, right after somebody has used it. It never gets one. */
   'new-window': { url: string };
   /**

@@ -15,7 +15,7 @@ const TICKET = `<title>Ticket</title><form method="post" action="/saved"><input 
 
 /** Sends its form by script, and stays the same document. */
 const FEEDBACK = `<title>Feedback</title><form onsubmit="event.preventDefault();
-  fetch('/done?name=' + word.value).then(() => { this.reset(); document.title = 'Sent'; })">
+  fetch('/done?name=' + word.value, { method: 'POST' }).then(() => { this.reset(); document.title = 'Sent'; })">
 <input id="word" style="position: fixed; inset: 0">`;
 
 /**

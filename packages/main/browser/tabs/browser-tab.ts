@@ -39,6 +39,10 @@ export class BrowserTabRecord {
   hasUserText = false;
   /** When they did so last, in milliseconds since 1970. */
   typedAt = 0;
+  /** Part of it is in no field of the page, so nobody can see whether the page still needs it. */
+  hasDrawing = false;
+  /** When a script of the page has last sent data to a server. */
+  sentAt = 0;
   /** The agent has written into the shown document. */
   hasAgentText = false;
   /** The agent has been told of this text, and may now replace or close the page. */
@@ -98,6 +102,7 @@ export class BrowserTabRecord {
   /** For a document that has gone, and everything in it. */
   forgetInput(): void {
     this.hasUserText = false;
+    this.hasDrawing = false;
     this.hasAgentText = false;
   }
 

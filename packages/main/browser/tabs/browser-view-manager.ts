@@ -350,7 +350,7 @@ export class BrowserViewManager {
   async forgetSentText(): Promise<void> {
     const forget = async (tab: BrowserTabRecord) => {
       const { page, typedAt } = tab;
-      if (!tab.hasUserText || !page || !(await hasSentText(page, typedAt))) return;
+      if (!tab.hasUserText || !page || !(await hasSentText(page, tab))) return;
       if (tab.typedAt === typedAt) tab.hasUserText = false;
     };
     await Promise.all(this.records().map(forget));

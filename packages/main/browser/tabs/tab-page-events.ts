@@ -75,6 +75,12 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       tab.typedAt = Date.now();
       tab.agentKnowsUserText = false;
     }),
+    page.on('drawing-changed', () => {
+      tab.hasDrawing = true;
+    }),
+    page.on('data-sent', () => {
+      tab.sentAt = Date.now();
+    }),
     page.on('render-process-gone', listener.onCrash),
     page.on('destroyed', listener.onDestroyed),
   ];
