@@ -192,7 +192,6 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     downloads.on('file-saved', (file) => this.destroyed || this.emit('file-saved', file));
     const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
     screen.on('effect', (effect) => this.emit('effect', effect));
-    screen.on('text-entered', () => this.emit('text-entered'));
     screen.on('drawing-changed', () => this.emit('drawing-changed'));
     screen.on('print-refused', () => this.emit('print-refused'));
     await Promise.all([
@@ -206,6 +205,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });
     screen.on('used', () => navigation.noteUse());
+    screen.on('text-entered', () => {
+      navigation.noteText();
+      this.emit('text-entered');
+    });
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
     session.on('Network.requestWillBeSent', ({ type, request }) => {
       if (type !== 'Ping' && !ASKS_ONLY.test(request.method) && !this.destroyed) this.emit('data-sent');

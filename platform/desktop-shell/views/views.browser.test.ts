@@ -284,6 +284,53 @@ test('a page tells whether its reload would send a form again', async () => {
   expect(await reloadAfter(submit('get', '/found'))).toBe('GET');
 });
 
+test('what the user has entered is reported again when back or forward restores it, but not after it was sent', async () => {
+  const { page, view } = await embedView();
+  const events = record(view, 'did-navigate', 'text-restored');
+  const type = async () => {
+    await page.mouse.click(100, 20);
+    await page.keyboard.type('tea');
+    await soon(async () => expect(await view.runScript('field.value')).toBe('tea'));
+  };
+  const go = async (step: () => unknown, value: string | null) => {
+    events.length = 0;
+    await step();
+    await soon(async () => expect([view.isLoading(), events[0]]).toEqual([false, 'did-navigate']));
+    expect(await view.runScript(`document.querySelector('#field')?.value`)).toBe(value);
+    return events.slice(1);
+  };
+  const back = async () => {
+    await soon(() => expect(view.canGoBack()).toBe(true));
+    view.goBack();
+  };
+  await type();
+  expect(await go(() => view.loadUrl(`${origin}/other`), '')).toEqual([]);
+  expect(await go(back, 'tea')).toEqual(['text-restored']);
+  expect(await go(() => view.reload(), '')).toEqual([]);
+  await type();
+  isSiteDown = true;
+  await view.loadUrl(`${origin}/down`).catch(() => undefined);
+  isSiteDown = false;
+  expect(await go(back, 'tea')).toEqual(['text-restored']);
+  // The answer without a redirect may ask for a correction.
+  for (const [path, restored] of [
+    ['/refused', ['text-restored']],
+    ['/stored', []],
+  ] as const) {
+    await view.loadUrl(origin + path);
+    await type();
+    const submit = async () => {
+      await view.runScript(`
+        Object.assign(field.form, { method: 'post', onsubmit: null });
+        field.insertAdjacentHTML('afterend', '<button style="position: fixed; inset: 0">');
+      `);
+      await page.mouse.click(100, 100);
+    };
+    expect(await go(submit, '')).toEqual([]);
+    expect(await go(back, 'tea')).toEqual(restored);
+  }
+});
+
 test('only failures of the page itself are reported, and a request for a password is refused', async () => {
   const view = await openView();
   const onFailure = vi.fn();

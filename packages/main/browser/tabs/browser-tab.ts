@@ -37,7 +37,7 @@ export class BrowserTabRecord {
   wasShown = false;
   /** The user has entered text into the shown document, and would lose it with the tab. */
   hasUserText = false;
-  /** When they did so last, in milliseconds since 1970. */
+  /** When they did so last, in milliseconds since 1970; 0 for a text that "back" has restored. */
   typedAt = 0;
   /** Part of it is in no field of the page, so nobody can see whether the page still needs it. */
   hasDrawing = false;

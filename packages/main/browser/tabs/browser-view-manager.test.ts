@@ -114,6 +114,8 @@ test.each([
   ['typed a text that the page still shows', ['text-entered', 'data-sent'], true, true],
   ['typed after the page has sent anything', ['data-sent', 'text-entered'], false, true],
   ['drawn, while the page sends something else', ['text-entered', 'drawing-changed', 'data-sent'], false, true],
+  ['gone back to an empty page', ['did-navigate', 'text-restored'], false, false],
+  ['gone back to a text', ['did-navigate', 'text-restored'], true, true],
 ] as const)('the user has %s: whether it would be lost', async (_, events, inFields, isAtRisk) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());

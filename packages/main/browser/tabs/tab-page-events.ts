@@ -78,6 +78,11 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     page.on('drawing-changed', () => {
       tab.hasDrawing = true;
     }),
+    page.on('text-restored', () => {
+      tab.hasUserText = true;
+      tab.typedAt = 0;
+      tab.agentKnowsUserText = false;
+    }),
     page.on('data-sent', () => {
       tab.sentAt = Date.now();
     }),
