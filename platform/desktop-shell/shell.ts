@@ -327,6 +327,15 @@ export interface PageViewEvents {
   'dom-ready': undefined;
   /** The user has typed, pasted, chosen or dragged something in the page. Scrolling and selecting text is no drag. */
   'text-entered': undefined;
+  /**
+   * Comes after "text-entered" when no field of the page holds what the user has entered: it is a drawing, or the text of
+   * an editor that draws it itself.
+   */
+  'drawing-changed': undefined;
+  /** "Back" or "forward" has led to a page whose fields get back what the user had entered. Comes after "did-navigate". */
+  'text-restored': undefined;
+  /** A script of the page sends data to a server. Statistics that it sends in the background do not count. */
+  'data-sent': undefined;
   /** The page asked for a new window, right after somebody has used it. It never gets one. */
   'new-window': { url: string };
   /**
@@ -354,6 +363,8 @@ export interface PageView extends EventSource<PageViewEvents> {
   isLoading(): boolean;
   canGoBack(): boolean;
   canGoForward(): boolean;
+  /** Whether the page is a server's answer to a sent form, which a reload would send again. */
+  isFormAnswer(): boolean;
   /**
    * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
    * address has the name "DownloadError".

@@ -20,13 +20,16 @@ export interface BrowserTabSummary {
   agentControlled: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
+  /** A reload would send the form again that has led to the page. */
+  isFormAnswer?: boolean;
   /** Why the tab's page has ended, until it is loaded again. */
   crashReason?: string;
 }
 
-interface HistoryAbilities {
+interface PlaceInHistory {
   canGoBack: boolean;
   canGoForward: boolean;
+  isFormAnswer: boolean;
 }
 
 type NoPayload = Record<string, never>;
@@ -52,10 +55,10 @@ export interface BrowserEventPayloads {
   'render-process-gone': { reason: string; exitCode: number };
   /** The tab's view has ended with its browser. The main page makes a new one in its place. */
   'view-needed': NoPayload;
-  'did-navigate': HistoryAbilities & { url: string };
-  'did-navigate-in-page': HistoryAbilities & { url: string };
+  'did-navigate': PlaceInHistory & { url: string };
+  'did-navigate-in-page': PlaceInHistory & { url: string };
   'did-start-loading': NoPayload;
-  'did-stop-loading': HistoryAbilities;
+  'did-stop-loading': PlaceInHistory;
   'page-title-set': { title: string };
   'dom-ready': NoPayload;
 }

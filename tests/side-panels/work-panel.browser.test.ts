@@ -298,6 +298,38 @@ it('a failed step of a sign-in gives the keyboard neither to the address nor to 
   expect(await view.editor.innerText()).toBe('');
 });
 
+it('a new chat from the composer keeps the open page, which asks before a reload sends its form again', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply(`Open [the ticket](${site.url}/ticket).`);
+  await view.start('Report');
+  await view.main.getByRole('link', { name: 'the ticket' }).click();
+  await panel.shows('Ticket');
+  await panel.tabView.click();
+  await page.keyboard.type('Broken lamp');
+  await page.keyboard.press('Enter');
+  await panel.shows('Page saved');
+  const question = page.getByRole('dialog', { name: '再次提交表单？' });
+  for (const [reload, answer, sent] of [
+    [() => page.keyboard.press('F5'), '取消', 1],
+    [() => page.keyboard.press('Control+r'), '取消', 1],
+    [() => panel.button('刷新').click(), '再次提交', 2],
+  ] as const) {
+    await reload();
+    await question.getByRole('button', { name: answer }).click();
+    await question.waitFor({ state: 'detached' });
+    await expect.poll(() => site.visited.filter((path) => path === '/saved').length).toBe(sent);
+  }
+
+  await view.editor.click();
+  await page.keyboard.press('Control+n');
+  await panel.region.waitFor({ state: 'detached' });
+  await page.getByText('Report', { exact: true }).first().click();
+  await panel.shows('Page saved');
+  expect(site.visited.filter((path) => path === '/saved')).toHaveLength(2);
+});
+
 it('whatever would end a page asks first while it holds text of the user that it has not sent', async () => {
   const { program, page, model, view } = await userWithScriptedModel();
   const site = await formSite();

@@ -58,6 +58,10 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
       await Promise.all(browserRuntimeRegistry.list().map(({ viewManager }) => viewManager.forgetSentText()));
     },
   });
+  closePolicy.addWebPages({
+    areOpen: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.tabCount() > 0),
+    holdAgentWork: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.holdsAgentWork()),
+  });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
   server.events.eventDispatcher.on('event', (event) => {
     const tabId = openedTabIn(event);

@@ -1,9 +1,10 @@
 import { type Ref, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
-import { i18n } from '../../shell/base/translation.ts';
+import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { BrowserEditPanel } from '../editing/browser-edit-panel.tsx';
 import { useEditMode } from '../editing/use-edit-mode.ts';
 import { destinationOf } from '../model/browser/browser-address.ts';
@@ -40,6 +41,12 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     void focusPageAfter();
   }
 
+  const askToSendAgain = useSendAgainQuestion();
+  function reload(): void {
+    if (tab?.isFormAnswer) askToSendAgain(() => void command('reload'));
+    else void command('reload');
+  }
+
   useEffect(() => {
     if (visible) void refreshBrowserTabs();
   }, [visible, refreshBrowserTabs]);
@@ -48,7 +55,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   const reloadByKey = useEffectEvent((event: KeyboardEvent) => {
     if (!area.current?.checkVisibility() || !isReloadKey(event)) return;
     event.preventDefault();
-    if (!event.repeat) void command('reload');
+    if (!event.repeat) reload();
   });
   useEffect(() => {
     const hear = (event: KeyboardEvent) => reloadByKey(event);
@@ -67,7 +74,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
         onNavigate={(text) => void command('navigate', text)}
         onGoBack={() => void command('goBack')}
         onGoForward={() => void command('goForward')}
-        onReload={() => void command('reload')}
+        onReload={reload}
         canEdit={edit.canEdit}
         isEditing={edit.isEditing}
         onToggleEdit={edit.toggleEditMode}
@@ -77,7 +84,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
           <BrowserErrorPage
             error={error}
             url={url}
-            onRetry={() => void command('reload')}
+            onRetry={reload}
             onEditAddress={() => dispatchWindowEvent('browser:focus-address')}
           />
         )}
@@ -100,6 +107,31 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
       </div>
     </div>
   );
+}
+
+/** Gives a function that reloads a page if the user agrees that its form is sent again. */
+function useSendAgainQuestion(): (reload: () => void) => void {
+  const { t } = useTranslation();
+  const confirm = useConfirm();
+  const isAsking = useRef(false);
+  return (reload) => {
+    if (isAsking.current) return;
+    isAsking.current = true;
+    confirm({
+      danger: true,
+      title: t('halden.browser.sendAgainTitle'),
+      description: t('halden.browser.sendAgainDescription'),
+      confirmText: t('halden.browser.sendAgain'),
+      async onConfirm() {
+        isAsking.current = false;
+        reload();
+        return true;
+      },
+      onCancel() {
+        isAsking.current = false;
+      },
+    });
+  };
 }
 
 /** With Shift it is the key for a reload without the cache. */

@@ -14,6 +14,8 @@ import { ViewWindow } from './view-window.ts';
 
 /** How the browser says that a script's page has left or died before the script was done. */
 const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
+/** The requests with which a page only asks for something, as many do every few seconds. */
+const ASKS_ONLY = /^(GET|HEAD|OPTIONS)$/;
 /** The positions of width and height in a PNG file. */
 const PNG_WIDTH_AT = 16;
 const PNG_HEIGHT_AT = 20;
@@ -82,6 +84,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
 
   canGoForward(): boolean {
     return this.navigation?.canGo('forward') === true;
+  }
+
+  isFormAnswer(): boolean {
+    return this.navigation?.isFormAnswer === true;
   }
 
   async loadUrl(url: string): Promise<void> {
@@ -186,11 +192,11 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     downloads.on('file-saved', (file) => this.destroyed || this.emit('file-saved', file));
     const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
     screen.on('effect', (effect) => this.emit('effect', effect));
-    screen.on('text-entered', () => this.emit('text-entered'));
+    screen.on('drawing-changed', () => this.emit('drawing-changed'));
     screen.on('print-refused', () => this.emit('print-refused'));
     await Promise.all([
       frames.setUp(),
-      // Needed only for the reasons of failed loads.
+      // Needed only for the reasons of failed loads, and to know what a page sends.
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       screen.setUp(),
     ]);
@@ -199,7 +205,14 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });
     screen.on('used', () => navigation.noteUse());
+    screen.on('text-entered', () => {
+      navigation.noteText();
+      this.emit('text-entered');
+    });
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
+    session.on('Network.requestWillBeSent', ({ type, request }) => {
+      if (type !== 'Ping' && !ASKS_ONLY.test(request.method) && !this.destroyed) this.emit('data-sent');
+    });
     this.navigation = navigation;
     return { target, window, navigation, screen };
   }

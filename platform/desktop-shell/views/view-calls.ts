@@ -54,8 +54,8 @@ export type FrameReport =
   | { copied: ClipboardContent }
   | { playing: true }
   | { printing: true }
-  /** The user has moved something in the page with the mouse. */
-  | { dragged: true };
+  /** The user has chosen something in a field, or has changed something that no field of the page shows. */
+  | { changed: 'field' | 'drawing' };
 
 export type ViewInput =
   /** At the coordinates of the view's element. */

@@ -333,6 +333,37 @@ test.each(PLACES)(
   },
 );
 
+test.each(PLACES)(
+  'in %s, choices without typing count as input, and a text that no field keeps as a drawing',
+  async (place) => {
+    const { page, view, clickRow, hears } = await show(
+      `<input type="radio" value="radio"><select><option>first<option>second</select>
+    <textarea onkeyup="say('typed')" onchange="event.stopPropagation()"></textarea>
+    <div onclick="firstChild.focus()"><textarea style="width: 0; opacity: 0" onkeyup="say('drawn')" onchange="event.stopPropagation()"></textarea></div>
+    <div onclick="focus()" tabindex="0" id="context" onkeyup="say('drawn')"></div>
+    <script>context.editContext = new EditContext()</script>`,
+      place,
+    );
+    const events: string[] = [];
+    for (const name of ['text-entered', 'drawing-changed'] as const) view.on(name, () => events.push(name));
+    const after = async (text: string) => {
+      await hears(text);
+      await view.runScript('heard.length = 0');
+      return events.splice(0);
+    };
+    await clickRow(0);
+    expect(await after('radio')).toEqual(['text-entered']);
+    await clickRow(2);
+    await page.keyboard.press('x');
+    expect(await after('typed')).toEqual(['text-entered']);
+    for (const row of [3, 4]) {
+      await clickRow(row);
+      await page.keyboard.press('x');
+      expect(await after('drawn')).toEqual(['text-entered', 'text-entered', 'drawing-changed']);
+    }
+  },
+);
+
 test.each(PLACES)('Tab goes through %s and then leaves the view, in both directions', async (place) => {
   const { page, clickRow, hears } = await show(`<input onfocus="say('one')"><input onfocus="say('two')">`, place);
   const focused = () => page.evaluate('document.activeElement.id || document.activeElement.localName');

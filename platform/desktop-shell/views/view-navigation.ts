@@ -16,13 +16,19 @@ export const ACT_LASTS_MS = 5000;
 export class ViewNavigation {
   url = BLANK;
   loading = false;
+  /** Whether the shown document was requested with the data of a form. */
+  isFormAnswer = false;
   private readonly history: ViewHistory;
   /** When the user or the agent last pressed anything in the current document; 0 if they have not. */
   private lastUse = 0;
   /** Whether the next place is the one to which the user has gone "back" or "forward". */
   private going = false;
   private documentCount = 0;
-  private request: { id: string; url: string } | null = null;
+  private request: { id: string; url: string; hasData: boolean; byForm: boolean } | null = null;
+  /** Whether the page has just sent a form. */
+  private sendsForm = false;
+  /** Whether the user has entered anything into the shown document. */
+  private holdsText = false;
   /** False after a crash and while a document is on its way: the browser then holds every question back. */
   private canAnswer = true;
   private waitingForStop: (() => void)[] = [];
@@ -52,6 +58,11 @@ export class ViewNavigation {
   noteUse(): void {
     this.lastUse = Date.now();
     this.history.noteUse();
+  }
+
+  /** Call this when the user has entered anything into the page. */
+  noteText(): void {
+    this.holdsText = true;
   }
 
   /** Whether what the page does now can be the effect of a key or a click. */
@@ -130,12 +141,30 @@ export class ViewNavigation {
       if (frame.id !== id) return;
       this.documentCount += 1;
       this.canAnswer = true;
+      const request = this.request?.id === frame.loaderId ? this.request : null;
+      this.isFormAnswer = request?.hasData === true;
+      // After a failure, or an answer without a redirect, the user may have to correct the input and send it again.
+      const isSent = request?.byForm === true && !request.hasData && !frame.unreachableUrl;
+      const filledIn = this.holdsText && !isSent;
+      this.holdsText = false;
+      this.inOrder(() => this.history.leave({ filledIn }));
       // The browser's error page is no place that the user went to.
       this.arrive(addressOf(frame), frame.unreachableUrl ? null : 'did-navigate');
+      this.inOrder(() => {
+        if (!this.history.bringsInputBack()) return;
+        this.holdsText = true;
+        this.tell('text-restored', undefined);
+      });
       this.lastUse = 0;
     });
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === id) this.arrive(url, 'did-navigate-in-page');
+    session.on('Page.frameRequestedNavigation', ({ frameId, reason }) => {
+      if (frameId === id) this.sendsForm = reason.startsWith('formSubmission');
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url, navigationType }) => {
+      if (frameId !== id) return;
+      // A script that sets the address makes it one that is loaded without the form's data.
+      if (navigationType === 'historyApi') this.isFormAnswer = false;
+      this.arrive(url, 'did-navigate-in-page');
     });
   }
 
@@ -143,7 +172,10 @@ export class ViewNavigation {
     const { id, session } = this.target;
     session.on('Network.requestWillBeSent', ({ requestId, frameId, type, request }) => {
       if (frameId !== id || type !== 'Document') return;
-      this.request = { id: requestId, url: request.url };
+      // A redirect continues the same request.
+      const byForm = this.request?.id === requestId ? this.request.byForm : this.sendsForm;
+      this.sendsForm = false;
+      this.request = { id: requestId, url: request.url, hasData: request.method === 'POST', byForm };
       this.canAnswer = false;
     });
     session.on('Network.loadingFailed', ({ requestId, errorText }) => {

@@ -37,6 +37,7 @@ interface ScreenEvents {
   /** The user presses or releases a key or a mouse button in the page, or a program uses it. */
   used: undefined;
   'text-entered': undefined;
+  'drawing-changed': undefined;
   'print-refused': undefined;
 }
 
@@ -190,7 +191,9 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     if (!this.isUserActing()) return;
     this.lastUserAct = 0;
     const files = await this.needs.chooseFiles(multiple);
-    if (files.length > 0) fill(files);
+    if (files.length === 0) return;
+    fill(files);
+    this.emit('text-entered');
   }
 
   private async pressTab(key: KeyInput): Promise<void> {
@@ -213,8 +216,10 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       copiedTexts.set(client, report.copied.text);
       this.emit('effect', report);
     } else if ('printing' in report) this.emit('print-refused');
-    else if ('dragged' in report) this.emit('text-entered');
-    else this.showPopup(report.popup, from);
+    else if ('changed' in report) {
+      this.emit('text-entered');
+      if (report.changed === 'drawing') this.emit('drawing-changed');
+    } else this.showPopup(report.popup, from);
   }
 
   /** The browser's own pop-up is a window that no picture shows. It is closed, and the app's page opens its own. */

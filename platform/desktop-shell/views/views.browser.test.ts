@@ -39,18 +39,21 @@ const chapter = (count: number) => `<title>${count}</title><a href="/chapter?${c
 let running: TestShell;
 let origin: string;
 let requested: string[] = [];
+let methods: string[] = [];
 let made: PageView[] = [];
 let isSiteDown = false;
 
 const site = createServer(async (request, response) => {
   const { url = '', method, headers } = request;
   requested.push(url);
+  if (url !== '/favicon.ico') methods.push(String(method));
   if (url === '/cut' || isSiteDown) response.destroy();
   else if (url === '/report.pdf') response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(PDF);
   else if (url === '/private') response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end('no entry');
   else if (url === '/advertised') response.writeHead(200, HTML).end(ADVERTISED);
   else if (url.startsWith('/advert?')) response.writeHead(200, HTML).end(ADVERT);
   else if (url.startsWith('/chapter?')) response.writeHead(200, HTML).end(chapter(Number(url.slice(9))));
+  else if (url === '/stored' && method === 'POST') response.writeHead(303, { Location: '/list' }).end();
   else if (url === '/order') response.end([method, headers.origin, headers.cookie, await text(request)].join(' '));
   else if (url in MOVING) response.writeHead(200, HTML).end(MOVING[url as keyof typeof MOVING]);
   else if (url === '/linked') response.writeHead(200, HTML).end('<a href="/next" style="position: fixed; inset: 0">');
@@ -255,6 +258,77 @@ test('back returns to the page before one that has failed and now loads', async 
   await soon(() => expect([view.url, view.canGoForward()]).toEqual([`${origin}/form`, true]));
   view.goForward();
   await soon(() => expect([view.url, view.canGoBack()]).toEqual([`${origin}/entry`, true]));
+});
+
+test('a page tells whether its reload would send a form again', async () => {
+  const view = await openView();
+  /** Follows a step of the page, and returns what is requested at the next reload. */
+  const reloadAfter = async (step: string) => {
+    const loaded = nextEvent(view, 'did-stop-loading');
+    await view.runScript(step);
+    await loaded;
+    const said = view.isFormAnswer();
+    const reloaded = nextEvent(view, 'did-stop-loading');
+    methods = [];
+    view.reload();
+    await reloaded;
+    expect([said, view.isFormAnswer()]).toEqual([methods[0] === 'POST', methods[0] === 'POST']);
+    return methods[0];
+  };
+  const submit = (method: string, path: string) =>
+    `document.body.innerHTML = '<form method="${method}" action="${path}"><input name="a">'; document.forms[0].submit()`;
+  expect(await reloadAfter(submit('post', '/saved'))).toBe('POST');
+  expect(await reloadAfter(`location.hash = 'part'; location.reload()`)).toBe('POST');
+  expect(await reloadAfter(`history.replaceState(null, '', '/saved'); location.reload()`)).toBe('GET');
+  expect(await reloadAfter(submit('post', '/stored'))).toBe('GET');
+  expect(await reloadAfter(submit('get', '/found'))).toBe('GET');
+});
+
+test('what the user has entered is reported again when back or forward restores it, but not after it was sent', async () => {
+  const { page, view } = await embedView();
+  const events = record(view, 'did-navigate', 'text-restored');
+  const type = async () => {
+    await page.mouse.click(100, 20);
+    await page.keyboard.type('tea');
+    await soon(async () => expect(await view.runScript('field.value')).toBe('tea'));
+  };
+  const go = async (step: () => unknown, value: string | null) => {
+    events.length = 0;
+    await step();
+    await soon(async () => expect([view.isLoading(), events[0]]).toEqual([false, 'did-navigate']));
+    expect(await view.runScript(`document.querySelector('#field')?.value`)).toBe(value);
+    return events.slice(1);
+  };
+  const back = async () => {
+    await soon(() => expect(view.canGoBack()).toBe(true));
+    view.goBack();
+  };
+  await type();
+  expect(await go(() => view.loadUrl(`${origin}/other`), '')).toEqual([]);
+  expect(await go(back, 'tea')).toEqual(['text-restored']);
+  expect(await go(() => view.reload(), '')).toEqual([]);
+  await type();
+  isSiteDown = true;
+  await view.loadUrl(`${origin}/down`).catch(() => undefined);
+  isSiteDown = false;
+  expect(await go(back, 'tea')).toEqual(['text-restored']);
+  // The answer without a redirect may ask for a correction.
+  for (const [path, restored] of [
+    ['/refused', ['text-restored']],
+    ['/stored', []],
+  ] as const) {
+    await view.loadUrl(origin + path);
+    await type();
+    const submit = async () => {
+      await view.runScript(`
+        Object.assign(field.form, { method: 'post', onsubmit: null });
+        field.insertAdjacentHTML('afterend', '<button style="position: fixed; inset: 0">');
+      `);
+      await page.mouse.click(100, 100);
+    };
+    expect(await go(submit, '')).toEqual([]);
+    expect(await go(back, 'tea')).toEqual(restored);
+  }
 });
 
 test('only failures of the page itself are reported, and a request for a password is refused', async () => {

@@ -11,9 +11,11 @@ const OPENER = '<title>Opener</title><a href="/" target="_blank" style="position
 
 const SIGN_IN = '<title>Sign in</title><form action="/broken"><input name="name" style="position: fixed; inset: 0">';
 
+const TICKET = `<title>Ticket</title><form method="post" action="/saved"><input name="text" style="position: fixed; inset: 0">`;
+
 /** Sends its form by script, and stays the same document. */
 const FEEDBACK = `<title>Feedback</title><form onsubmit="event.preventDefault();
-  fetch('/done?name=' + word.value).then(() => { this.reset(); document.title = 'Sent'; })">
+  fetch('/done?name=' + word.value, { method: 'POST' }).then(() => { this.reset(); document.title = 'Sent'; })">
 <input id="word" style="position: fixed; inset: 0">`;
 
 /**
@@ -32,6 +34,7 @@ export async function formSite() {
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
     if (pathname === '/opener') return void response.end(OPENER);
     if (pathname === '/sign-in') return void response.end(SIGN_IN);
+    if (pathname === '/ticket') return void response.end(TICKET);
     if (pathname === '/feedback') return void response.end(FEEDBACK);
     response.end(pathname === '/' ? FORM : `<title>Page ${pathname.slice(1)}</title><h1>Thank you</h1>`);
   });

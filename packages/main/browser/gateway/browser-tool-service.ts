@@ -208,6 +208,7 @@ export class BrowserAutomationService {
     if (operation.replacesPage) viewManager.assertUserTextKnown(lease.tabId);
     // The agent may come back after a long time.
     viewManager.markAgentTabActive(lease.tabId);
+    if (operation.fillsForm) viewManager.noteAgentText(lease.tabId);
     const assertAllowed = () => {
       assertUserIdle();
       checkShownUrl(page.url, directory);

@@ -26,6 +26,16 @@ test.each(['Runtime.enable', 'DOMSnapshot.captureSnapshot', 'Accessibility.getFu
   },
 );
 
+test('a reload that would send a form again is refused, and the page stays', async () => {
+  const reload = vi.fn();
+  const page = Object.assign(testView(), { reload, isFormAnswer: () => true });
+  const { signal } = new AbortController();
+  const operation = await PAGE_TOOLS.get('browser_reload')?.({}, () => '/site');
+  const reloading = operation?.run({ page, session: new BrowserPageSession(page), signal, assertAllowed() {} });
+  await expect(reloading).rejects.toThrow('would send the form again');
+  expect(reload).not.toHaveBeenCalled();
+});
+
 test.each([
   ['browser_click', { ref: 'e1' }],
   ['browser_type', { ref: 'e1', text: 'Bob' }],

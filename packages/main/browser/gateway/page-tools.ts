@@ -19,6 +19,9 @@ const JPEG_QUALITY = { min: 1, max: 100, usual: 80 };
 const MAX_SCREENSHOT_BYTES = 8_388_608;
 const MAX_UPLOADS = 10;
 const DEFAULT_SCROLL_Y = 600;
+const WOULD_SEND_AGAIN =
+  'Not reloaded: this page is the answer to a sent form, and a reload would send the form again. ' +
+  'To see what is stored now, navigate to a page that shows it.';
 
 interface PageAccess {
   page: PageView;
@@ -35,6 +38,8 @@ export interface PageOperation {
   leavesPage?: boolean;
   /** What the user has typed into the page is lost, or may be. */
   replacesPage?: boolean;
+  /** It fills in a part of a form, which it does not send. */
+  fillsForm?: boolean;
   run(access: PageAccess): Promise<object>;
 }
 
@@ -107,6 +112,7 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
 
 function reload(args: Arguments): PageOperation {
   const reloading = operation(async ({ page, session, signal }) => {
+    if (page.isFormAnswer()) throw new BrowserAutomationError('NAVIGATION_FAILED', WOULD_SEND_AGAIN);
     session.invalidateReferences();
     const subscriptions: (() => void)[] = [];
     const reloaded = new Promise<void>((resolve, reject) => {
@@ -139,10 +145,11 @@ function type(args: Arguments): PageOperation {
   const { text } = args;
   if (typeof text !== 'string') throw invalidRequest('text must be a string');
   const submitted = args.submit === true;
-  return input(async ({ session, signal }) => {
+  const typing = input(async ({ session, signal }) => {
     await session.type(ref, text, args.clear !== false, submitted, signal);
     return { typed: ref, submitted };
   });
+  return { ...typing, fillsForm: !submitted };
 }
 
 function scroll(args: Arguments): PageOperation {
@@ -209,8 +216,9 @@ async function upload(args: Arguments, workspace: () => string): Promise<PageOpe
   const directory = workspace();
   if (!directory) throw new BrowserAutomationError('RUNTIME_NOT_FOUND', 'Browser runtime has no workspace directory');
   const files = await Promise.all(args.files.map((file) => checkWorkspaceFile(file, directory)));
-  return input(async ({ session, signal }) => {
+  const uploading = input(async ({ session, signal }) => {
     await session.upload(ref, files, signal);
     return { uploaded: files.length };
   });
+  return { ...uploading, fillsForm: true };
 }

@@ -29,6 +29,7 @@ export class BrowserTabRecord {
   isLoading = false;
   canGoBack = false;
   canGoForward = false;
+  isFormAnswer = false;
   aiTaskDone = false;
   /** The session whose agent has opened the tab. It is known from the agent's events, also where no page follows them. */
   openedBy: string | null = null;
@@ -36,8 +37,14 @@ export class BrowserTabRecord {
   wasShown = false;
   /** The user has entered text into the shown document, and would lose it with the tab. */
   hasUserText = false;
-  /** When they did so last, in milliseconds since 1970. */
+  /** When they did so last, in milliseconds since 1970; 0 for a text that "back" has restored. */
   typedAt = 0;
+  /** Part of it is in no field of the page, so nobody can see whether the page still needs it. */
+  hasDrawing = false;
+  /** When a script of the page has last sent data to a server. */
+  sentAt = 0;
+  /** The agent has written into the shown document. */
+  hasAgentText = false;
   /** The agent has been told of this text, and may now replace or close the page. */
   agentKnowsUserText = false;
   /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */
@@ -69,6 +76,11 @@ export class BrowserTabRecord {
     return live(this.webContents);
   }
 
+  /** Whether it holds a form that the agent has filled in for the user, who may still have to check and send it. */
+  get holdsFilledForm(): boolean {
+    return this.hasAgentText && this.presentation === 'panel';
+  }
+
   /** Whether the user would lose a text or their place in it with the page. */
   get holdsUserWork(): boolean {
     return this.hasUserText || this.isEdited;
@@ -84,7 +96,14 @@ export class BrowserTabRecord {
     const url = sentUrl(this.url);
     const facts = { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled };
     const crash = this.crashedPage && { crashReason: this.crashReason };
-    return { ...facts, canGoBack, canGoForward, ...crash };
+    return { ...facts, canGoBack, canGoForward, ...(this.isFormAnswer && { isFormAnswer: true }), ...crash };
+  }
+
+  /** For a document that has gone, and everything in it. */
+  forgetInput(): void {
+    this.hasUserText = false;
+    this.hasDrawing = false;
+    this.hasAgentText = false;
   }
 
   releasePage(): void {

@@ -1,5 +1,5 @@
 import { until } from '@velmor/shared/testing/until';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { preventable } from '../../core/testing/test-window.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { testBrowser } from '../testing/test-browser.ts';
@@ -88,6 +88,47 @@ test('the agent closes its own finished work before a page of the user, and neve
   }
   expect(await other.create({ isAiTab: true })).toBe('');
   expect(other.ids()).toEqual(forms);
+});
+
+test('the agent closes a form that it has filled in for the user after its other results, but before the shown page', async () => {
+  const { manager, create, ids } = setUp();
+  const tabs = await Promise.all(
+    Array.from({ length: 8 }, () => create({ isAiTab: true, sessionId: 'a', presentation: 'panel' })),
+  );
+  const [form = '', shown = '', ...results] = tabs;
+  manager.noteAgentText(form);
+  expect(manager.holdsAgentWork()).toBe(true);
+  for (const id of tabs) manager.markAgentTabDone(id);
+  manager.switchTab(shown);
+  const page = testView();
+  manager.registerSurfaceWebContents(form, page);
+  const added: string[] = [];
+  for (const _ of results) added.push(await create({ isAiTab: true, sessionId: 'a' }));
+  expect(ids()).toEqual([form, shown, ...added]);
+  added.push(await create({ isAiTab: true, sessionId: 'a' }));
+  expect(ids()).toEqual([shown, ...added]);
+});
+
+test.each([
+  ['typed a text that the page has sent', ['text-entered', 'data-sent'], false, false],
+  ['typed a text that the page still shows', ['text-entered', 'data-sent'], true, true],
+  ['typed after the page has sent anything', ['data-sent', 'text-entered'], false, true],
+  ['drawn, while the page sends something else', ['text-entered', 'drawing-changed', 'data-sent'], false, true],
+  ['gone back to an empty page', ['did-navigate', 'text-restored'], false, false],
+  ['gone back to a text', ['did-navigate', 'text-restored'], true, true],
+] as const)('the user has %s: whether it would be lost', async (_, events, inFields, isAtRisk) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { manager, create } = setUp();
+  const page = Object.assign(testView(), { runScript: async () => inFields });
+  manager.registerSurfaceWebContents(await create(), page);
+  for (const event of events) {
+    vi.advanceTimersByTime(1000);
+    page.tell(event, { url: 'https://a.test/' });
+  }
+  expect(manager.hasUserText()).toBe(true);
+  await manager.forgetSentText();
+  expect(manager.hasUserText()).toBe(isAtRisk);
 });
 
 test("a sub-agent's result belongs to the session above it, and to the user when both have ended", async () => {

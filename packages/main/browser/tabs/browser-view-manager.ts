@@ -323,6 +323,19 @@ export class BrowserViewManager {
     });
   }
 
+  /** Call this before the agent writes into the page. */
+  noteAgentText(tabId: string): void {
+    const tab = this.tabs.get(tabId);
+    if (tab) tab.hasAgentText = true;
+  }
+
+  /** Whether the agent is at work in a tab, or has filled in a form for the user. */
+  holdsAgentWork(): boolean {
+    return this.records().some(
+      (tab) => tab.holdsFilledForm || tab.agentControlled || (tab.isAiTab && !this.isFinished(tab)),
+    );
+  }
+
   /** For the edit mode, which stores in the page's file what the user types. */
   typedTextOf(tabId: string): Pick<BrowserTabRecord, 'hasUserText' | 'isEdited'> | undefined {
     return this.tabs.get(tabId);
@@ -337,7 +350,7 @@ export class BrowserViewManager {
   async forgetSentText(): Promise<void> {
     const forget = async (tab: BrowserTabRecord) => {
       const { page, typedAt } = tab;
-      if (!tab.hasUserText || !page || !(await hasSentText(page, typedAt))) return;
+      if (!tab.hasUserText || !page || !(await hasSentText(page, tab))) return;
       if (tab.typedAt === typedAt) tab.hasUserText = false;
     };
     await Promise.all(this.records().map(forget));

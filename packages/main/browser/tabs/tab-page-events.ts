@@ -23,15 +23,19 @@ interface TabPageListener {
 export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, listener: TabPageListener): Unsubscribe[] {
   const { send, isAgentActing, log } = listener;
   const readHistory = () => {
-    const abilities = { canGoBack: page.canGoBack(), canGoForward: page.canGoForward() };
-    Object.assign(tab, abilities);
-    return abilities;
+    const place = {
+      canGoBack: page.canGoBack(),
+      canGoForward: page.canGoForward(),
+      isFormAnswer: page.isFormAnswer(),
+    };
+    Object.assign(tab, place);
+    return place;
   };
   return [
     ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>
       page.on(type, ({ url }) => {
         tab.url = url;
-        if (type === 'did-navigate') tab.hasUserText = false;
+        if (type === 'did-navigate') tab.forgetInput();
         send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
     ),
@@ -70,6 +74,17 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       tab.hasUserText = true;
       tab.typedAt = Date.now();
       tab.agentKnowsUserText = false;
+    }),
+    page.on('drawing-changed', () => {
+      tab.hasDrawing = true;
+    }),
+    page.on('text-restored', () => {
+      tab.hasUserText = true;
+      tab.typedAt = 0;
+      tab.agentKnowsUserText = false;
+    }),
+    page.on('data-sent', () => {
+      tab.sentAt = Date.now();
     }),
     page.on('render-process-gone', listener.onCrash),
     page.on('destroyed', listener.onDestroyed),

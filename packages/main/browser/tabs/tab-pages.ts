@@ -58,6 +58,7 @@ export class TabPages {
           log.warn(`[BrowserViewManager] WebContents destroyed tab=${tab.id}`);
           tab.canGoBack = false;
           tab.canGoForward = false;
+          tab.isFormAnswer = false;
           this.lose(tab, page, 'was destroyed');
         },
       }),
@@ -142,7 +143,7 @@ export class TabPages {
     surface.unregisterWebContents(tab.id, page);
     tab.releasePage();
     tab.isLoading = false;
-    tab.hasUserText = false;
+    tab.forgetInput();
     this.needs.onPageLost(tab);
     const error = new BrowserAutomationError('RENDERER_GONE', `Browser renderer for tab ${tab.id} ${how}`, {
       suggestedAction: 'list_tabs_then_claim_or_open',

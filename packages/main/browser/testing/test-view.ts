@@ -39,6 +39,7 @@ export function testView() {
     isLoading: () => false,
     canGoBack: () => false,
     canGoForward: () => false,
+    isFormAnswer: () => false,
     loadUrl: vi.fn(async (_url: string) => {}),
     setZoomFactor: vi.fn(),
     setInteractive: vi.fn(),

@@ -38,7 +38,7 @@ export function applicationMenu(
         {
           label: '新聊天',
           shortcut: 'CmdOrCtrl+N',
-          // The pages start over, which ends the pages of all browser tabs.
+          // A web page may have a use for the keys of its own.
           yieldsToViews: 'focused',
           action: () => mainWindow.startNewChat(),
         },

@@ -126,6 +126,23 @@ test.for(['form', 'web page'])(
   },
 );
 
+test('a reload asks while an agent works in a web page, which quitting asks about with all other work', async () => {
+  const { boxes, state, policy } = setUp('auto', []);
+  const agent = { works: true };
+  policy.addWebPages({ areOpen: () => true, holdAgentWork: () => agent.works });
+  expect(policy.needsLoadedPage()).toBe(true);
+  const reload = vi.fn();
+  policy.afterWorkInPages(reload);
+  expect([boxes.length, reload.mock.calls.length]).toEqual([1, 0]);
+  boxes[0]?.answer(0);
+  await expect.poll(() => reload.mock.calls.length).toBe(1);
+  await policy.quitWithConfirmation();
+  expect([boxes.length, state.quits]).toEqual([1, 1]);
+  agent.works = false;
+  policy.afterWorkInPages(reload);
+  expect(reload).toHaveBeenCalledTimes(2);
+});
+
 test('the work of every subsystem counts, and a restart for an update asks in its own words', async () => {
   const records = [activity(1, 0)];
   const { window, boxes, state, policy } = setUp('auto', records);

@@ -42,6 +42,13 @@ export interface TypedTextSource {
   forgetSentText?(): Promise<void>;
 }
 
+/** The web pages in the main window. They end when its own page is loaded anew. */
+export interface WebPages {
+  areOpen(): boolean;
+  /** Whether an agent works in one of them, or has filled one in for the user. */
+  holdAgentWork(): boolean;
+}
+
 export interface ClosePolicyNeeds {
   dialogs: Pick<Dialogs, 'showMessage'>;
   mainWindow(): ShellWindow | null;
@@ -70,6 +77,7 @@ export class ClosePolicy {
   private unsavedInput = false;
   private readonly sources: (() => WorkCount)[] = [];
   private readonly typedTextSources: TypedTextSource[] = [];
+  private readonly webPages: WebPages[] = [];
 
   constructor(private readonly needs: ClosePolicyNeeds) {}
 
@@ -82,8 +90,13 @@ export class ClosePolicy {
     this.typedTextSources.push(source);
   }
 
-  holdsTypedText(): boolean {
-    return this.typedTextSources.some((source) => source.holdsText());
+  addWebPages(pages: WebPages): void {
+    this.webPages.push(pages);
+  }
+
+  /** Whether something ends when the main window's page is loaded anew, but not when it opens a new conversation. */
+  needsLoadedPage(): boolean {
+    return this.holdsTypedText() || this.webPages.some((pages) => pages.areOpen());
   }
 
   setUnsavedInput(unsaved: boolean): void {
@@ -126,6 +139,17 @@ export class ClosePolicy {
   afterUnsavedInput(next: () => void): void {
     if (this.holdsUnsavedInput()) void this.mayDiscardInput().then((agreed) => agreed && next());
     else next();
+  }
+
+  /** For a reload, which also ends the pages in which an agent works. To leave the program has a question of its own. */
+  afterWorkInPages(next: () => void): void {
+    if (this.webPages.some((pages) => pages.holdAgentWork())) {
+      void this.askToDiscardInput().then((agreed) => agreed && next());
+    } else this.afterUnsavedInput(next);
+  }
+
+  private holdsTypedText(): boolean {
+    return this.typedTextSources.some((source) => source.holdsText());
   }
 
   private holdsUnsavedInput(): boolean {

@@ -23,7 +23,7 @@ function setUp(displays = [laptop]) {
     opened.push({ options, window });
     return window;
   };
-  const typed = { text: false };
+  const state = { needsPage: false, holdsWork: false };
   const mainWindow = new MainWindow({
     // The window uses no other part of the shell.
     shell: {
@@ -39,13 +39,14 @@ function setUp(displays = [laptop]) {
         event.preventDefault();
         window.hide();
       },
-      holdsTypedText: () => typed.text,
-      afterUnsavedInput: (next) => typed.text || next(),
+      needsLoadedPage: () => state.needsPage,
+      afterUnsavedInput: (next) => next(),
+      afterWorkInPages: (next) => state.holdsWork || next(),
     },
     isQuitting: () => false,
     recordLifecycle: () => {},
   });
-  return { mainWindow, opened, messages, typed };
+  return { mainWindow, opened, messages, state };
 }
 
 const small = { width: 280, height: 440, resizable: false };
@@ -118,9 +119,9 @@ test('a creation listener gets the current window and every later one', () => {
   expect(opened.map(({ window }) => seen.indexOf(window))).toEqual([0, 1]);
 });
 
-test('a new chat and a reload load the pages anew, but not unasked while a web page in them holds text of the user', () => {
-  const { mainWindow, opened, messages, typed } = setUp();
-  typed.text = true;
+test('a new chat and a reload load the pages anew, but a new chat not beside a web page, and a reload not unasked', () => {
+  const { mainWindow, opened, messages, state } = setUp();
+  Object.assign(state, { needsPage: true, holdsWork: true });
   mainWindow.startNewChat();
   const window = opened[0]?.window as TestWindow;
   const [load, reload] = [vi.spyOn(window.page, 'loadDocument'), vi.spyOn(window.page, 'reload')];
@@ -128,7 +129,7 @@ test('a new chat and a reload load the pages anew, but not unasked while a web p
   mainWindow.reload();
   expect([load.mock.calls.length, messages.at(-1)]).toEqual([0, ['window:newChat', undefined]]);
   expect(reload).not.toHaveBeenCalled();
-  typed.text = false;
+  Object.assign(state, { needsPage: false, holdsWork: false });
   mainWindow.startNewChat();
   mainWindow.reload();
   expect([load.mock.calls.length, reload.mock.calls.length]).toEqual([1, 1]);

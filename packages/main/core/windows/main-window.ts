@@ -16,7 +16,10 @@ export interface MainWindowNeeds {
   settings: Pick<AppSettings, 'loadInterfaceZoomFactor' | 'saveInterfaceZoomFactor'>;
   pages: Pick<PageAddressing, 'sendToMainWindow'>;
   log: Logger;
-  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose' | 'holdsTypedText' | 'afterUnsavedInput'>;
+  closePolicy: Pick<
+    ClosePolicy,
+    'handleMainWindowClose' | 'needsLoadedPage' | 'afterUnsavedInput' | 'afterWorkInPages'
+  >;
   isQuitting(): boolean;
   recordLifecycle(text: string): void;
 }
@@ -38,17 +41,20 @@ export class MainWindow {
     if (this.current) listener(this.current);
   }
 
-  /** Loads the pages anew, so that they begin with an empty conversation. Beside typed text, they only open one. */
+  /**
+   * Loads the pages anew, so that they begin with an empty conversation. That would end every web page in them and the
+   * agents' work there. While one is open, they only open an empty conversation.
+   */
   startNewChat(): void {
     const { pages, closePolicy } = this.needs;
     const window = this.current;
     if (!window) this.createMainWindow();
-    else if (closePolicy.holdsTypedText()) pages.sendToMainWindow('window:newChat', undefined);
+    else if (closePolicy.needsLoadedPage()) pages.sendToMainWindow('window:newChat', undefined);
     else closePolicy.afterUnsavedInput(() => void window.page.loadDocument());
   }
 
   reload(): void {
-    this.needs.closePolicy.afterUnsavedInput(() => void this.current?.page.reload());
+    this.needs.closePolicy.afterWorkInPages(() => void this.current?.page.reload());
   }
 
   createMainWindow(): ShellWindow {

@@ -20,6 +20,8 @@ const MAX_ENTRY_LENGTH = 1024;
 const MIN_DRAG_PX = 10;
 /** In these, the browser itself handles a drag. */
 const FIELD_OR_PLAYER = 'input, textarea, select, video, audio';
+/** The fields of a form that are answered without typing. A slider is mostly part of a player. */
+const CHOICE = 'input[type="radio"], input[type="checkbox"], select';
 
 let reportedField: Field | null = null;
 let listening = new AbortController();
@@ -38,6 +40,7 @@ function listen(): void {
   reportCopies();
   reportVideos();
   reportDrags();
+  reportChanges();
   on('beforeprint', () => report({ printing: true }));
   on('keydown', leaveFullScreen);
 }
@@ -205,7 +208,8 @@ function reportDrags(): void {
   on('pointerup', ({ clientX, clientY }) => {
     if (!press || Math.hypot(clientX - press.x, clientY - press.y) < MIN_DRAG_PX) return;
     const selects = selection !== null && !selection.defaultPrevented;
-    if (!selects || (press.place instanceof SVGElement && String(getSelection()) === '')) report({ dragged: true });
+    if (!selects || (press.place instanceof SVGElement && String(getSelection()) === ''))
+      report({ changed: 'drawing' });
   });
 }
 
@@ -215,4 +219,27 @@ function isBrowsersOwn(place: Element, { clientX, clientY, offsetX, offsetY }: P
   // The scroll bars lie outside the client area, which a drawing's elements and the parts of a line lack.
   if (place === document.documentElement) return clientX >= clientWidth || clientY >= clientHeight;
   return clientWidth > 0 && (offsetX >= clientWidth || offsetY >= clientHeight);
+}
+
+/** The input that the shell can't see in the keys and clicks that it passes on. */
+function reportChanges(): void {
+  on('input', (event) => {
+    const [place] = event.composedPath();
+    if (event.isTrusted && place instanceof Element && place.matches(CHOICE)) report({ changed: 'field' });
+  });
+  on('beforeinput', (event) => {
+    const [place] = event.composedPath();
+    if (event.isTrusted && place instanceof HTMLElement && isOnlyForKeys(place)) report({ changed: 'drawing' });
+  });
+}
+
+/** Most code editors draw their text themselves, and take the keys in an element that nobody sees. */
+function isOnlyForKeys(place: HTMLElement): boolean {
+  if (place.isContentEditable) return false;
+  // Only an `EditContext` takes text in an element that is no field.
+  if (!place.matches(':read-write') || !place.checkVisibility({ opacityProperty: true })) return true;
+  const { x, y, width, height } = place.getBoundingClientRect();
+  const root = place.getRootNode();
+  const isDocument = root instanceof Document || root instanceof ShadowRoot;
+  return isDocument && root.elementFromPoint(x + width / 2, y + height / 2) !== place;
 }

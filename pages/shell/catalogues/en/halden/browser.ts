@@ -16,6 +16,10 @@ export const browser: Translated<typeof zh> = {
   newTab: 'New tab',
   tooManyTabs:
     'A project can have 8 web pages open at a time, including those in its other sessions. Close one that you no longer need, or wait until the agent has finished with its pages.',
+  sendAgainTitle: 'Send the form again?',
+  sendAgainDescription:
+    'This page is the answer to a form. Reloading it sends the same data again, which may create a second record.',
+  sendAgain: 'Send again',
   navigationFailed: 'The page failed to load. Check the URL and try again.',
   error: {
     title: "This site can't be reached",
