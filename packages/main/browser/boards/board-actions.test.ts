@@ -162,6 +162,37 @@ test('a save does not replace the drawing that another git branch has under the 
   expect(stored().canvas.document.elements).toMatchObject([{ id: 'theirs' }]);
 });
 
+test('a save needs only the data of new pictures, and only pictures that are unknown are sent to the editor', async () => {
+  const { path, data, stored } = await newBoard();
+  const picture = (id: string, text = id) => ({
+    id,
+    mimeType: 'image/png',
+    dataURL: text && `data:${text}`,
+    created: 0,
+  });
+  const withFiles = (files: object) => {
+    const board = stored();
+    Object.assign(board.canvas.document, { files });
+    return board;
+  };
+  writeFileSync(path, JSON.stringify(withFiles({ old: picture('old'), gone: picture('gone') })));
+  const save = (files: object) => data('board:write', { operationId: 'a', baseRevision: 1, board: withFiles(files) });
+
+  const { board } = await save({ old: picture('old', ''), next: picture('next') });
+  const both = { old: picture('old'), next: picture('next') };
+  const onlyNext = { old: picture('old', ''), next: picture('next') };
+  expect([board.canvas.document.files, stored().canvas.document.files]).toEqual([onlyNext, both]);
+  const read = await data<BoardDocument>('board:read', { knownFiles: ['old', 'gone'] });
+  expect(read.canvas.document.files).toEqual(onlyNext);
+
+  // Somebody has taken the picture out of the file by hand.
+  writeFileSync(path, JSON.stringify({ ...withFiles({}), revision: 1 }));
+  expect(
+    await data('board:write', { operationId: 'b', baseRevision: 1, board: withFiles({ old: picture('old', '') }) }),
+  ).toMatchObject({ code: 'REVISION_CONFLICT' });
+  expect(stored().canvas.document.files).toEqual({});
+});
+
 test('a commit remembers the last 50 operations, each once', () => {
   let board = createEmptyBoard({ title: 'A' });
   for (const id of [...Array(51).keys(), 7]) board = commitBoard(board, undefined, 2, 'commit', String(id));

@@ -3,7 +3,7 @@ import { copyFile, readFile, realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
-import { usedFiles } from '@velmor/shared/board-pictures';
+import { filesWithoutData, usedFiles, withKnownData, withoutKnownData } from '@velmor/shared/board-pictures';
 import { makeFolder } from '@velmor/shared/make-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
@@ -60,16 +60,23 @@ export class BoardService {
   /** Replaces the whole document. */
   async write(change: ParamsFor<'board:write'>): Promise<BoardWriteResult> {
     assertOperationId(change.operationId);
-    return commitChange(change, (stored) => {
+    let keptFiles: string[] = [];
+    const written = await commitChange(change, (stored) => {
       const board = validateBoard(change.board);
       if (board.boardId !== stored.boardId) {
         throw new BoardServiceError('INVALID_VBOARD', 'boardId cannot change during save');
       }
-      if (board.commit.id === stored.commit.id) return board;
+      const [scene, { files }] = [board.canvas.document, stored.canvas.document];
+      keptFiles = filesWithoutData(scene.files);
+      scene.files = withKnownData(scene.files, files);
+      if (board.commit.id === stored.commit.id && keptFiles.every((id) => id in files)) return board;
       // Another git branch may have another drawing with the same revision number.
       const message = `revision ${stored.revision} is not the one that the save builds on`;
       throw new BoardServiceError('REVISION_CONFLICT', message, { retryable: true });
     });
+    const scene = written.board.canvas.document;
+    scene.files = withoutKnownData(scene.files, keptFiles);
+    return written;
   }
 
   /** Stores all of the operations or none. */

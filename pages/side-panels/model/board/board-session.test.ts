@@ -263,6 +263,25 @@ test('a busy board is tried again by itself, a full disk at the next request', a
   expect([view().status, view().message, idsOf(disk.board)]).toEqual(['saved', null, ['a']]);
 });
 
+test('only new pictures are sent to be saved, but a recovery copy has them all', async () => {
+  const picture = (id: string) => ({ id, mimeType: 'image/png', dataURL: `data:${id}`, created: 0 });
+  const [old, next] = [picture('old'), picture('next')];
+  const board = testBoard(1);
+  board.canvas.document.files = { old };
+  const { host, handlers, change, view } = await openTestBoard(board);
+  const sent = (action: 'board:write' | 'board:writeRecoverySnapshot') =>
+    host.got(action).map((params) => (fieldsOf(params).board as BoardDocument).canvas.document.files);
+  change({ files: { old, next } });
+  await pass(800);
+  expect(sent('board:write')).toEqual([{ old: { ...old, dataURL: '' }, next }]);
+  expect(view().baseBoard?.canvas.document.files).toEqual({ old, next });
+
+  handlers['board:write'] = () => refusal('INTERNAL_ERROR');
+  change({ elements: [shape('a')] });
+  await pass(800);
+  expect(sent('board:writeRecoverySnapshot')).toEqual([{ old, next }]);
+});
+
 test("deleting a card's rectangle takes its label and its record along, in one save", async () => {
   const board = testBoard(1, ['card', 'label']);
   board.extensions.webpages = [

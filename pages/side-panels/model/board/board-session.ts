@@ -165,9 +165,9 @@ export class BoardSession {
   /** Joins a running save. Returns the stored board, or null when the save failed. */
   saveBoard(): Promise<BoardDocument | null> {
     if (this.inflightSave !== null) return this.inflightSave;
-    const pendingBoard = this.pendingBoard();
-    if (!pendingBoard) return Promise.resolve(this.baseBoard);
-    this.inflightSave = this.store(pendingBoard).finally(() => {
+    const [pendingBoard, base] = [this.pendingBoard(), this.baseBoard];
+    if (!pendingBoard || !base) return Promise.resolve(base);
+    this.inflightSave = this.store(pendingBoard, base).finally(() => {
       this.inflightSave = null;
     });
     return this.inflightSave;
@@ -188,7 +188,7 @@ export class BoardSession {
     this.scheduler.cancel();
     try {
       this.view.setState({ recoveryPath: await this.writeCopy(pendingBoard) });
-      const latest = this.pendingExternalBoard ?? (await boardClient.read(this.path));
+      const latest = this.pendingExternalBoard ?? (await boardClient.read(this.path, this.baseBoard));
       await this.inflightSave;
       if (this.unsaved && generation === this.editGeneration) this.applyLoadedBoard(latest);
     } catch (error) {
@@ -257,11 +257,11 @@ export class BoardSession {
     if (this.pollTimer !== undefined) this.scheduler.markDirty();
   }
 
-  private async store(pendingBoard: BoardDocument): Promise<BoardDocument | null> {
+  private async store(pendingBoard: BoardDocument, base: BoardDocument): Promise<BoardDocument | null> {
     this.sentGeneration = this.editGeneration;
     this.view.setState({ status: 'saving' });
     try {
-      const stored = await boardClient.write(this.path, pendingBoard);
+      const stored = await boardClient.write(this.path, pendingBoard, base);
       this.lastSaveFailed = false;
       if (this.sentGeneration === this.editGeneration) {
         this.markSaved(stored);
@@ -309,7 +309,7 @@ export class BoardSession {
       // A board with pictures has many megabytes, and the page stands still while it takes them in.
       const stamp = await boardClient.fileStamp(this.path);
       if (stamp !== null && stamp === this.polledStamp) return;
-      const board = await boardClient.read(this.path);
+      const board = await boardClient.read(this.path, base);
       // If a save came in between, the answer may be from that save. The next poll will show it.
       if (this.pollTimer === undefined || this.inflightSave || this.baseBoard !== base) return;
       this.polledStamp = stamp;
