@@ -1,10 +1,13 @@
 import { fileUrlToPath, isAbsolutePath, relativeToRoot, resolveAgainstBase } from '../../../shell/base/local-paths.ts';
 
-/** "unknown" is left to the canvas. `path` is absolute and inside the workspace. */
+/**
+ * "unknown" is left to the canvas. `path` is absolute and inside the workspace. `file` is the path that an address
+ * without "https://" would have as a file: "server.py" and "run.sh" are domain names too.
+ */
 export type BoardLinkTarget =
   | { kind: 'unknown' }
   | { kind: 'blocked' }
-  | { kind: 'url'; url: string }
+  | { kind: 'url'; url: string; file?: string }
   | { kind: 'path'; path: string; displayPath: string };
 
 /** Distinguishes "notes.md" from "example.org". */
@@ -29,9 +32,15 @@ export function classifyBoardLink(link: unknown, root: string): BoardLinkTarget 
   if (/^file:\/\//i.test(text)) return resolveWorkspaceLink(fileUrlToPath(text), root);
 
   const isWebAddress = /^https?:\/\//i.test(text);
-  const url = isWebAddress ? normalizeHttpUrl(text) : hostLikeToUrl(text);
-  if (url) return { kind: 'url', url };
-  if (isWebAddress) return BLOCKED;
+  if (isWebAddress) {
+    const url = normalizeHttpUrl(text);
+    return url ? { kind: 'url', url } : BLOCKED;
+  }
+  const url = hostLikeToUrl(text);
+  if (url) {
+    const file = resolveWorkspaceLink(text, root);
+    return { kind: 'url', url, ...(file.kind === 'path' && { file: file.path }) };
+  }
   if (/^[a-z][a-z\d+.-]*:/i.test(text)) return UNKNOWN;
 
   const extension = /\.([a-z\d]+)(?:#.*)?$/i.exec(text)?.[1]?.toLowerCase() ?? '';
