@@ -268,6 +268,28 @@ test('a recovery snapshot replaces an earlier one of its board, and no other fil
   expect(existsSync(join(folder, '..', 'away.vboard'))).toBe(false);
 });
 
+test('finds the newest edits that a board lacks, beside it or elsewhere', async () => {
+  const { path, spareFolder, data, stored, apply } = await newBoard();
+  const find = async () => {
+    const { boardId, metadata } = stored();
+    const found = await data<{ path: string }>('board:findRecoverySnapshot', { boardId, after: metadata.updatedAt });
+    return found.path;
+  };
+  const keep = (file: string, board = stored()) =>
+    data<{ path: string }>('board:writeRecoverySnapshot', { path: file, board });
+  const wait = () => vi.waitUntil(() => Date.now() > Date.parse(stored().metadata.updatedAt) + 5);
+  await wait();
+  const elsewhere = await keep(join(spareFolder, 'plan.vboard'));
+  // Another project's board of the same name.
+  await wait();
+  await keep(join(spareFolder, 'plan.vboard'), createEmptyBoard({ title: 'Other' }));
+  expect(await find()).toBe(elsewhere.path);
+  const beside = await keep(path);
+  expect(await find()).toBe(beside.path);
+  await apply([{ type: 'set_title', title: 'Later' }]);
+  expect(await find()).toBeNull();
+});
+
 test('when its folder cannot be written, the last edits of a board go elsewhere', async () => {
   const { folder, spareFolder, data, stored } = await newBoard();
   const board = stored();

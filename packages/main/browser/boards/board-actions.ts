@@ -69,6 +69,12 @@ export function registerBoardActions(
       return { path: await copy };
     }),
   );
+  actions.on('board:findRecoverySnapshot', ({ path, boardId, after }) =>
+    answer(async () => {
+      const find = (file: string) => boards.findRecoverySnapshot(file, boardId, after);
+      return { path: (await find(path)) ?? (await find(join(spareFolder, basename(path)))) };
+    }),
+  );
   actions.on('board:setUnsaved', ({ params }) => unsavedBoards.setUnsaved(params.editorId, params.unsaved));
 }
 

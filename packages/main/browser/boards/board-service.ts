@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
-import { copyFile, readFile, realpath } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { copyFile, readdir, readFile, realpath } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
 import { filesWithoutData, usedFiles, withKnownData, withoutKnownData } from '@velmor/shared/board-pictures';
@@ -144,6 +144,19 @@ export class BoardService {
     const snapshot = isRecoveryPathOf(path, earlier) ? earlier : recoveryPathOf(path);
     await writeFileAtomic(snapshot, serializeBoard(board));
     return snapshot;
+  }
+
+  /** The newest snapshot that was written after this time, or null. Other boards' snapshots may have the same name. */
+  async findRecoverySnapshot(path: string, boardId: string, after: string): Promise<string | null> {
+    const names = await readdir(dirname(path)).catch(() => []);
+    const snapshots = names
+      .map((name) => join(dirname(path), name))
+      .filter((candidate) => isRecoveryPathOf(path, candidate) && candidate > recoveryPathOf(path, after));
+    for (const snapshot of snapshots.sort().reverse()) {
+      const board = await readBoardFile(snapshot).catch(() => null);
+      if (board?.boardId === boardId) return snapshot;
+    }
+    return null;
   }
 }
 

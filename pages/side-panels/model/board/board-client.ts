@@ -59,6 +59,12 @@ export const boardClient = {
   async writeRecoverySnapshot(path: string, board: BoardDocument, earlier?: string): Promise<string> {
     return dataOf(await callHost('board:writeRecoverySnapshot', { path, board, earlier }, SILENT)).path;
   },
+
+  /** The path of the newest snapshot with edits that came after this revision of the board, or null. */
+  async findRecoverySnapshot(path: string, { boardId, metadata }: BoardDocument): Promise<string | null> {
+    const wanted = { path, boardId, after: metadata.updatedAt };
+    return dataOf(await callHost('board:findRecoverySnapshot', wanted, SILENT)).path;
+  },
 };
 
 function withFiles(board: BoardDocument, files: CanvasScene['files']): BoardDocument {

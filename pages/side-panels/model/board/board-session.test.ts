@@ -192,6 +192,15 @@ test('a stroke drawn while the copy is written is not thrown away, and leaving k
   expect(toasts()).toEqual(['本地修改已保存在恢复副本：/work/copy.vboard']);
 });
 
+test('says where edits are that the last editor could store only in a copy', async () => {
+  const { session, handlers, view } = await openTestBoard();
+  expect(view().recoveryPath).toBeNull();
+  handlers['board:findRecoverySnapshot'] = () => success({ path: '/work/earlier.vboard' });
+  await session.loadBoard();
+  await pass(0);
+  expect(view()).toMatchObject({ status: 'saved', recoveryPath: '/work/earlier.vboard' });
+});
+
 test('edits that could be written nowhere when the board closed are stored once there is room', async () => {
   const { session, disk, handlers, working, draw } = await openTestBoard();
   const full = () => refusal('INTERNAL_ERROR', 'no space left');
