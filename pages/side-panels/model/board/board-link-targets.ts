@@ -1,11 +1,11 @@
 import { fileUrlToPath, isAbsolutePath, relativeToRoot, resolveAgainstBase } from '../../../shell/base/local-paths.ts';
 
 /**
- * "unknown" is left to the canvas. `path` is absolute and inside the workspace. `file` is the path that an address
- * without "https://" would have as a file: "server.py" and "run.sh" are domain names too.
+ * "unknown" is left to the canvas. `path` is absolute and inside the workspace. So is `file`, which is to be opened
+ * instead if it exists: "server.py" is a domain name too, and "Makefile" any word.
  */
 export type BoardLinkTarget =
-  | { kind: 'unknown' }
+  | { kind: 'unknown'; file?: string }
   | { kind: 'blocked' }
   | { kind: 'url'; url: string; file?: string }
   | { kind: 'path'; path: string; displayPath: string };
@@ -36,15 +36,14 @@ export function classifyBoardLink(link: unknown, root: string): BoardLinkTarget 
     const url = normalizeHttpUrl(text);
     return url ? { kind: 'url', url } : BLOCKED;
   }
+  const local = resolveWorkspaceLink(text, root);
+  const file = local.kind === 'path' ? { file: local.path } : {};
   const url = hostLikeToUrl(text);
-  if (url) {
-    const file = resolveWorkspaceLink(text, root);
-    return { kind: 'url', url, ...(file.kind === 'path' && { file: file.path }) };
-  }
+  if (url) return { kind: 'url', url, ...file };
   if (/^[a-z][a-z\d+.-]*:/i.test(text)) return UNKNOWN;
 
   const extension = /\.([a-z\d]+)(?:#.*)?$/i.exec(text)?.[1]?.toLowerCase() ?? '';
-  return /[\\/]/.test(text) || linkFileExtensions.has(extension) ? resolveWorkspaceLink(text, root) : UNKNOWN;
+  return /[\\/]/.test(text) || linkFileExtensions.has(extension) ? local : { ...UNKNOWN, ...file };
 }
 
 export function resolveWorkspaceLink(text: string, root: string): BoardLinkTarget {

@@ -36,7 +36,12 @@ export async function handleLinkOpen(
     }
   }
   const target = classifyBoardLink(element.link, context.workspaceRoot);
-  if (target.kind === 'unknown') return;
+  if (target.kind === 'unknown') {
+    // The canvas opens nothing for the name of a file.
+    const path = target.file && (await findFile(target.file));
+    if (path) accountClient.openInBuiltInBrowser({ path });
+    return;
+  }
   event.preventDefault();
   context.setMessage(await openTarget(target, 'Failed to inspect linked file'));
 }
