@@ -542,6 +542,40 @@ it('takes back and restores a pasted picture, and adds every picture of a drop',
   await expect.poll(places).toBe(4);
 });
 
+it('keeps the detail of a pasted screenshot, and makes one that is too large no smaller than necessary', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.canvas.click({ force: true, position: { x: 60, y: 400 } });
+  const sizes = async () => {
+    const { files } = read(path).canvas.document;
+    const pictures = elementsOf(path).flatMap(({ fileId }) => files[String(fileId)] ?? []);
+    return page.evaluate(`Promise.all(${JSON.stringify(pictures)}.map(async ({ dataURL }) => {
+      const image = new Image();
+      image.src = dataURL;
+      await image.decode();
+      return { width: image.naturalWidth, isLarge: dataURL.length > 4_100_000 };
+    }))`);
+  };
+  const paste = (width: number, height: number, noise: boolean) =>
+    page.evaluate(`(async () => {
+      const canvas = new OffscreenCanvas(${width}, ${height});
+      const context = canvas.getContext('2d');
+      const picture = context.createImageData(${width}, ${height});
+      const pixels = new Uint32Array(picture.data.buffer);
+      pixels.forEach((_, index) => { pixels[index] = 0xff000000 | (${noise} ? Math.random() * 0xffffff : index % 2); });
+      context.putImageData(picture, 0, 0);
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([await canvas.convertToBlob()], 'shot.png', { type: 'image/png' }));
+      document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+    })()`);
+  const screenshot = { width: 3840, isLarge: false };
+  await paste(3840, 2160, false);
+  await expect.poll(sizes).toEqual([screenshot]);
+  await paste(2600, 1600, true);
+  await expect.poll(sizes).toEqual([screenshot, { width: expect.toSatisfy((width) => width > 1440), isLarge: false }]);
+});
+
 it('takes back a deletion also after the user has looked at another page', async () => {
   const { page, board, path, inWorkspace } = await userWithBoard();
   writeFileSync(inWorkspace('notes.txt'), 'Notes');

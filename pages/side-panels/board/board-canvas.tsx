@@ -28,6 +28,7 @@ import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } fro
 import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
+import { addPictureFile } from './picture-files.ts';
 import { loadFontFor } from './text-font.ts';
 import './board-canvas.css';
 
@@ -132,6 +133,11 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     },
   );
 
+  const addFile = useStableCallback<
+    Parameters<NonNullable<ExcalidrawProps['generateIdForFile']>>,
+    string | Promise<string>
+  >((file) => (api.current ? addPictureFile(api.current, file) : ''));
+
   const openLink = useStableCallback<Parameters<BoardCanvasProps['onLinkOpen']>, void>((element, event) => {
     if (!element.link || !isElementLink(element.link)) return onLinkOpen(element, event);
     // The canvas makes links to its own elements, but leaves it to the page to follow them.
@@ -157,6 +163,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
         onChange={report}
         onLinkOpen={openLink}
         onPaste={paste}
+        generateIdForFile={addFile}
         onLibraryChange={storeLibrary}
         // The canvas also sets the language of the whole document.
         langCode={i18n.language === 'en' ? 'en' : 'zh-CN'}
