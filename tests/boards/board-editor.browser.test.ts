@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { until } from '@velmor/shared/testing/until';
@@ -587,7 +596,14 @@ it('takes back a deletion also after the user has looked at another page', async
   await expect.poll(() => elementsOf(path)).toEqual([]);
   await board.open(inWorkspace('notes.txt'));
   await board.canvas.waitFor({ state: 'detached' });
+  // The steps are those of this file, not those of a copy.
+  copyFileSync(path, inWorkspace('copy.vboard'));
+  await board.open(inWorkspace('copy.vboard'));
+  await board.button('copy.vboard').waitFor();
+  await board.canvas.waitFor();
+  await expect.poll(() => board.button('撤销').isDisabled()).toBe(true);
   await board.open(path);
+  await board.button(NAME).waitFor();
   await board.button('撤销').click();
   await board.shows(BLUE);
   await board.button('重做').click();

@@ -19,6 +19,7 @@ import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
+import { memoryOf } from '../model/board/board-memory.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
 import { PictureSteps, pasteDroppedPictures } from './added-pictures.ts';
@@ -106,7 +107,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       replaceScene: (scene) => replaceScene(canvas, scene),
       leavesOut: (shown) => leavesOut(canvas, shown),
     });
-    if (wrapper.current) continueHistory(canvas, wrapper.current, initialBoard.boardId);
+    if (wrapper.current) continueHistory(canvas, wrapper.current, memoryOf(session.path, initialBoard.boardId));
     // The board has never been opened, so no zoom was chosen for it.
     if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
   });

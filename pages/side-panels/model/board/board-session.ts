@@ -222,7 +222,7 @@ export class BoardSession {
 
   private pendingBoard(): BoardDocument | null {
     if (!this.baseBoard || !this.unsaved) return null;
-    const { webpages } = memoryOf(this.baseBoard.boardId);
+    const { webpages } = memoryOf(this.path, this.baseBoard.boardId);
     for (const card of this.baseBoard.extensions.webpages) webpages.set(card.id, card);
     return buildPendingBoard(this.baseBoard, this.unsaved, [...webpages.values()]);
   }
