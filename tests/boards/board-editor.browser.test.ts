@@ -394,6 +394,10 @@ it('lists a board made by hand through runs, a rename and a return, until its fi
 
   await openMenu();
   await listed('画板').click();
+  await board.canvas.waitFor();
+  // The new board has the keyboard, and this key selects the tool for rectangles.
+  const rectangle = board.editor.getByTestId('toolbar-rectangle');
+  await expect.poll(() => page.keyboard.press('r').then(() => rectangle.isChecked())).toBe(true);
   await board.button('新画板.vboard').click();
   await board.typeName('草图');
   await board.button('草图.vboard').waitFor();

@@ -23,7 +23,7 @@ import { memoryOf } from '../model/board/board-memory.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
 import { PictureSteps, pasteDroppedPictures } from './added-pictures.ts';
-import { leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
+import { focusNewBoard, leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
 import { continueHistory } from './canvas-history.ts';
 import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } from './canvas-popups.ts';
 import { useTextFinishedByPressOutside } from './finished-text.ts';
@@ -108,6 +108,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       leavesOut: (shown) => leavesOut(canvas, shown),
     });
     if (wrapper.current) continueHistory(canvas, wrapper.current, memoryOf(session.path, initialBoard.boardId));
+    focusNewBoard(wrapper.current, initialBoard);
     // The board has never been opened, so no zoom was chosen for it.
     if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
   });
