@@ -221,6 +221,16 @@ test('a board of which a writer has written only a part is read when the writer 
   expect(await answer).toEqual(board);
 });
 
+test('a board that a crash has left half written names the file with its former content', async () => {
+  const { folder, path, data } = await newBoard();
+  const whole = readFileSync(path, 'utf8');
+  writeFileSync(join(folder, '.before-change-another'), 'notes');
+  writeFileSync(join(folder, '.before-change-board'), whole);
+  writeFileSync(path, whole.slice(0, 200));
+  const message = expect.stringContaining(join(folder, '.before-change-board'));
+  expect(await data('board:read')).toMatchObject({ code: 'INVALID_VBOARD', message });
+});
+
 test("another writer's lock is respected until it is stale", async () => {
   const { folder, path, apply } = await newBoard();
   const age = (seconds: number) => utimesSync(`${path}.lock`, new Date(), new Date(Date.now() - seconds * 1000));
