@@ -83,8 +83,8 @@ export interface BoardActions {
     { path: string; board: BoardDocument; earlier?: string },
     { path: string }
   >;
-  /** The newest snapshot of this board that was written after the given time, which is in ISO 8601. */
-  'board:findRecoverySnapshot': BoardRequest<{ path: string; boardId: string; after: string }, { path: string | null }>;
+  /** Answers the newest snapshot with edits that the board lacks. */
+  'board:findRecoverySnapshot': BoardRequest<{ path: string }, { path: string | null }>;
   /** Sent when an editor gets its first unsaved edit, and when all edits are saved. */
   'board:setUnsaved': Send<{ editorId: string; unsaved: boolean }>;
 }

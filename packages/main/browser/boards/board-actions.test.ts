@@ -19,7 +19,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { AWKWARD_NAMES, testFolder } from '../../core/testing/test-folder.ts';
 import { registerBoardActions } from './board-actions.ts';
-import { commitBoard, createEmptyBoard } from './board-document.ts';
+import { commitBoard, createBoardElement, createEmptyBoard } from './board-document.ts';
 import { readBoardFile } from './board-file.ts';
 import { embedImage } from './board-images.ts';
 import { withBoardLock } from './board-lock.ts';
@@ -280,23 +280,30 @@ test('a recovery snapshot replaces an earlier one of its board, and no other fil
 
 test('finds the newest edits that a board lacks, beside it or elsewhere', async () => {
   const { path, spareFolder, data, stored, apply } = await newBoard();
-  const find = async () => {
-    const { boardId, metadata } = stored();
-    const found = await data<{ path: string }>('board:findRecoverySnapshot', { boardId, after: metadata.updatedAt });
-    return found.path;
+  const find = async () => (await data<{ path: string }>('board:findRecoverySnapshot')).path;
+  const keep = async (file: string, id: string, board = stored()) => {
+    board.canvas.document.elements.push(createBoardElement(id, 'rectangle', 0, 0));
+    const [copy, start] = [
+      await data<{ path: string }>('board:writeRecoverySnapshot', { path: file, board }),
+      Date.now(),
+    ];
+    // The next one needs a name of its own.
+    await vi.waitUntil(() => Date.now() > start);
+    return copy.path;
   };
-  const keep = (file: string, board = stored()) =>
-    data<{ path: string }>('board:writeRecoverySnapshot', { path: file, board });
-  const wait = () => vi.waitUntil(() => Date.now() > Date.parse(stored().metadata.updatedAt) + 5);
-  await wait();
-  const elsewhere = await keep(join(spareFolder, 'plan.vboard'));
-  // Another project's board of the same name.
-  await wait();
-  await keep(join(spareFolder, 'plan.vboard'), createEmptyBoard({ title: 'Other' }));
-  expect(await find()).toBe(elsewhere.path);
-  const beside = await keep(path);
-  expect(await find()).toBe(beside.path);
+  const elsewhere = await keep(join(spareFolder, 'plan.vboard'), 'a');
+  await keep(join(spareFolder, 'plan.vboard'), 'a', createEmptyBoard({ title: "Another project's" }));
+  expect(await find()).toBe(elsewhere);
+  const beside = await keep(path, 'b');
+  // A save that was running meanwhile.
   await apply([{ type: 'set_title', title: 'Later' }]);
+  expect(await find()).toBe(beside);
+  await apply([{ type: 'add_shape', id: 'b' }]);
+  expect(await find()).toBe(elsewhere);
+
+  const board = stored();
+  board.metadata.updatedAt = new Date(Date.now() + 120_000).toISOString();
+  writeFileSync(path, JSON.stringify(board));
   expect(await find()).toBeNull();
 });
 

@@ -69,11 +69,8 @@ export function registerBoardActions(
       return { path: await copy };
     }),
   );
-  actions.on('board:findRecoverySnapshot', ({ path, boardId, after }) =>
-    answer(async () => {
-      const find = (file: string) => boards.findRecoverySnapshot(file, boardId, after);
-      return { path: (await find(path)) ?? (await find(join(spareFolder, basename(path)))) };
-    }),
+  actions.on('board:findRecoverySnapshot', ({ path }) =>
+    answer(async () => ({ path: await boards.findRecoverySnapshot(path, [path, join(spareFolder, basename(path))]) })),
   );
   actions.on('board:setUnsaved', ({ params }) => unsavedBoards.setUnsaved(params.editorId, params.unsaved));
 }

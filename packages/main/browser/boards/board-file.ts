@@ -89,8 +89,8 @@ export async function writeFileAtomic(path: string, text: string): Promise<void>
   }
 }
 
-export function recoveryPathOf(path: string, time = new Date().toISOString()): string {
-  return `${recoveryStemOf(path)}${time.replace(/[:.]/g, '-')}${extname(path)}`;
+export function recoveryPathOf(path: string, time = new Date()): string {
+  return `${recoveryStemOf(path)}${time.toISOString().replace(/[:.]/g, '-')}${extname(path)}`;
 }
 
 export function isRecoveryPathOf(path: string, candidate: string): boolean {

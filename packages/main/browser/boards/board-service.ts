@@ -25,6 +25,8 @@ type ParamsFor<Name extends keyof BoardActions> = BoardActions[Name]['params'];
 
 export const MAX_OPERATIONS = 200;
 const MAX_OPERATION_ID_LENGTH = 200;
+/** A save that is running when a snapshot is written may end later, without the snapshot's edits. */
+const LONGEST_SAVE_MS = 60_000;
 
 /**
  * Reads and changes board files. It keeps no state and needs none of the host's services, so the agent's tool server
@@ -146,18 +148,33 @@ export class BoardService {
     return snapshot;
   }
 
-  /** The newest snapshot that was written after this time, or null. Other boards' snapshots may have the same name. */
-  async findRecoverySnapshot(path: string, boardId: string, after: string): Promise<string | null> {
-    const names = await readdir(dirname(path)).catch(() => []);
-    const snapshots = names
-      .map((name) => join(dirname(path), name))
-      .filter((candidate) => isRecoveryPathOf(path, candidate) && candidate > recoveryPathOf(path, after));
-    for (const snapshot of snapshots.sort().reverse()) {
-      const board = await readBoardFile(snapshot).catch(() => null);
-      if (board?.boardId === boardId) return snapshot;
+  /**
+   * The newest snapshot with edits that the board lacks, or null. Snapshots older than the board's last change are left
+   * out, because the user has gone on without them. `places` are the paths for which snapshots were written.
+   */
+  async findRecoverySnapshot(path: string, places = [path]): Promise<string | null> {
+    let board: BoardDocument | undefined;
+    for (const place of places) {
+      const names = await readdir(dirname(place)).catch(() => []);
+      const snapshots = names.map((name) => join(dirname(place), name)).filter((each) => isRecoveryPathOf(place, each));
+      for (const snapshot of snapshots.sort().reverse()) {
+        board ??= await this.read(path);
+        const earliest = new Date(Date.parse(board.metadata.updatedAt) - LONGEST_SAVE_MS);
+        if (snapshot < recoveryPathOf(place, earliest)) break;
+        const copy = await readBoardFile(snapshot).catch(() => null);
+        // Another project's board may have the same name.
+        if (copy?.boardId === board.boardId && hasNewerElements(copy, board)) return snapshot;
+      }
     }
     return null;
   }
+}
+
+function hasNewerElements(copy: BoardDocument, board: BoardDocument): boolean {
+  const versions = new Map(board.canvas.document.elements.map(({ id, version }) => [id, Number(version)]));
+  return copy.canvas.document.elements.some(
+    ({ id, version, isDeleted }) => Number(version) > (versions.get(id) ?? (isDeleted ? Number.POSITIVE_INFINITY : 0)),
+  );
 }
 
 async function prepareFolder(path: string): Promise<void> {

@@ -60,10 +60,9 @@ export const boardClient = {
     return dataOf(await callHost('board:writeRecoverySnapshot', { path, board, earlier }, SILENT)).path;
   },
 
-  /** The path of the newest snapshot with edits that came after this revision of the board, or null. */
-  async findRecoverySnapshot(path: string, { boardId, metadata }: BoardDocument): Promise<string | null> {
-    const wanted = { path, boardId, after: metadata.updatedAt };
-    return dataOf(await callHost('board:findRecoverySnapshot', wanted, SILENT)).path;
+  /** The path of the newest snapshot with edits that the board lacks, or null. */
+  async findRecoverySnapshot(path: string): Promise<string | null> {
+    return dataOf(await callHost('board:findRecoverySnapshot', { path }, SILENT)).path;
   },
 };
 

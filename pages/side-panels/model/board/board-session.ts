@@ -131,7 +131,7 @@ export class BoardSession {
     try {
       const board = await boardClient.read(this.path);
       if (!this.unsaved) this.applyLoadedBoard(board);
-      void this.showEarlierCopy(board);
+      void this.showEarlierCopy();
     } catch (error) {
       const message = codeOf(error) === 'BOARD_NOT_FOUND' ? i18n.t('halden.board.missing') : messageOf(error);
       this.view.setState({ status: 'error', message });
@@ -139,8 +139,8 @@ export class BoardSession {
   }
 
   /** The last editor may have written a copy when the window closed, and could no longer say so. */
-  private async showEarlierCopy(board: BoardDocument): Promise<void> {
-    const copy = await boardClient.findRecoverySnapshot(this.path, board).catch(() => null);
+  private async showEarlierCopy(): Promise<void> {
+    const copy = await boardClient.findRecoverySnapshot(this.path).catch(() => null);
     if (copy && !this.view.getState().recoveryPath) this.view.setState({ recoveryPath: copy });
   }
 
