@@ -36,6 +36,32 @@ export function filesWithoutRoom(scene: Pictures, stored: Pictures['files']): Se
   return refused;
 }
 
+/**
+ * The files without the data of those that the other side has too. Page and host exchange boards in this form, because
+ * their channel needs seconds for the pictures of a large board.
+ */
+export function withoutKnownData(files: Pictures['files'], known: Iterable<string>): Record<string, CanvasFile> {
+  const ids = new Set(known);
+  return mapFiles(files, (id, file) => (ids.has(id) ? { ...file, dataURL: '' } : file));
+}
+
+/** Undoes this with the files that are known here. One that is not known stays without data. */
+export function withKnownData(files: Pictures['files'], known: Pictures['files']): Record<string, CanvasFile> {
+  return mapFiles(files, (id, file) => (hasNoData(file) ? (known[id] ?? file) : file));
+}
+
+export function filesWithoutData(files: Pictures['files']): string[] {
+  return Object.keys(files).filter((id) => hasNoData(files[id]));
+}
+
+function hasNoData(file: unknown): boolean {
+  return fieldsOf(file).dataURL === '';
+}
+
+function mapFiles(files: Pictures['files'], map: (id: string, file: CanvasFile) => CanvasFile) {
+  return Object.fromEntries(Object.entries(files).map(([id, file]) => [id, map(id, file)]));
+}
+
 /** In characters, each of which takes one byte in the file. */
 function lengthOf(files: CanvasFile[]): number {
   return files.reduce((length, file) => length + String(fieldsOf(file).dataURL ?? '').length, 0);

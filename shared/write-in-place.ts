@@ -6,6 +6,7 @@ import {
   ftruncateSync,
   lstatSync,
   openSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -18,6 +19,7 @@ import { mayAccess } from './may-access.ts';
 
 /** In the mode of a folder: its new files get the folder's group. */
 const GROUP_OF_FOLDER = 0o2000;
+const FORMER_CONTENT = '.before-change-';
 
 /**
  * Whether a change must go into the file itself. A new file in its place would belong to this user and the usual group,
@@ -45,7 +47,7 @@ export function writeInPlace(path: string, content: string | Uint8Array): void {
   try {
     const former = readFileSync(path);
     const folder = mayAccess(dirname(path), constants.W_OK) ? dirname(path) : tmpdir();
-    const copy = join(folder, `.before-change-${randomUUID()}`);
+    const copy = join(folder, `${FORMER_CONTENT}${randomUUID()}`);
     let isUnharmed = true;
     try {
       writeFileSync(copy, former, { flag: 'wx', mode: 0o600, flush: true });
@@ -60,6 +62,16 @@ export function writeInPlace(path: string, content: string | Uint8Array): void {
   } finally {
     closeSync(file);
   }
+}
+
+/** The files with former content that crashes have left behind for files of this folder. */
+export function formerContents(folder: string): string[] {
+  const places = [folder, tmpdir()].filter((place) => mayAccess(place, constants.R_OK));
+  return places.flatMap((place) =>
+    readdirSync(place)
+      .filter((name) => name.startsWith(FORMER_CONTENT))
+      .map((name) => join(place, name)),
+  );
 }
 
 function overwrite(file: number, content: Uint8Array): void {

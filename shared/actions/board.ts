@@ -62,7 +62,9 @@ export interface BoardActions {
     },
     BoardWriteResult
   >;
-  'board:read': BoardRequest<{ path: string }, BoardDocument>;
+  /** The answer has no data of the `knownFiles`, which are ids of pictures. */
+  'board:read': BoardRequest<{ path: string; knownFiles?: string[] }, BoardDocument>;
+  /** A picture with an empty `dataURL` stays as it is stored. The answer has no data of it either. */
   'board:write': BoardRequest<BoardChange & { board: BoardDocument }, BoardWriteResult>;
   'board:apply': BoardRequest<BoardChange & { operations: BoardOperation[] }, BoardWriteResult>;
   'board:importImage': BoardRequest<
@@ -81,6 +83,8 @@ export interface BoardActions {
     { path: string; board: BoardDocument; earlier?: string },
     { path: string }
   >;
+  /** Answers the newest snapshot with edits that the board lacks. */
+  'board:findRecoverySnapshot': BoardRequest<{ path: string }, { path: string | null }>;
   /** Sent when an editor gets its first unsaved edit, and when all edits are saved. */
   'board:setUnsaved': Send<{ editorId: string; unsaved: boolean }>;
 }

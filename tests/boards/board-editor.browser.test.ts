@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { until } from '@velmor/shared/testing/until';
@@ -385,6 +394,10 @@ it('lists a board made by hand through runs, a rename and a return, until its fi
 
   await openMenu();
   await listed('画板').click();
+  await board.canvas.waitFor();
+  // The new board has the keyboard, and this key selects the tool for rectangles.
+  const rectangle = board.editor.getByTestId('toolbar-rectangle');
+  await expect.poll(() => page.keyboard.press('r').then(() => rectangle.isChecked())).toBe(true);
   await board.button('新画板.vboard').click();
   await board.typeName('草图');
   await board.button('草图.vboard').waitFor();
@@ -542,6 +555,40 @@ it('takes back and restores a pasted picture, and adds every picture of a drop',
   await expect.poll(places).toBe(4);
 });
 
+it('keeps the detail of a pasted screenshot, and makes one that is too large no smaller than necessary', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.canvas.click({ force: true, position: { x: 60, y: 400 } });
+  const sizes = async () => {
+    const { files } = read(path).canvas.document;
+    const pictures = elementsOf(path).flatMap(({ fileId }) => files[String(fileId)] ?? []);
+    return page.evaluate(`Promise.all(${JSON.stringify(pictures)}.map(async ({ dataURL }) => {
+      const image = new Image();
+      image.src = dataURL;
+      await image.decode();
+      return { width: image.naturalWidth, isLarge: dataURL.length > 4_100_000 };
+    }))`);
+  };
+  const paste = (width: number, height: number, noise: boolean) =>
+    page.evaluate(`(async () => {
+      const canvas = new OffscreenCanvas(${width}, ${height});
+      const context = canvas.getContext('2d');
+      const picture = context.createImageData(${width}, ${height});
+      const pixels = new Uint32Array(picture.data.buffer);
+      pixels.forEach((_, index) => { pixels[index] = 0xff000000 | (${noise} ? Math.random() * 0xffffff : index % 2); });
+      context.putImageData(picture, 0, 0);
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([await canvas.convertToBlob()], 'shot.png', { type: 'image/png' }));
+      document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+    })()`);
+  const screenshot = { width: 3840, isLarge: false };
+  await paste(3840, 2160, false);
+  await expect.poll(sizes).toEqual([screenshot]);
+  await paste(2600, 1600, true);
+  await expect.poll(sizes).toEqual([screenshot, { width: expect.toSatisfy((width) => width > 1440), isLarge: false }]);
+});
+
 it('takes back a deletion also after the user has looked at another page', async () => {
   const { page, board, path, inWorkspace } = await userWithBoard();
   writeFileSync(inWorkspace('notes.txt'), 'Notes');
@@ -553,7 +600,14 @@ it('takes back a deletion also after the user has looked at another page', async
   await expect.poll(() => elementsOf(path)).toEqual([]);
   await board.open(inWorkspace('notes.txt'));
   await board.canvas.waitFor({ state: 'detached' });
+  // The steps are those of this file, not those of a copy.
+  copyFileSync(path, inWorkspace('copy.vboard'));
+  await board.open(inWorkspace('copy.vboard'));
+  await board.button('copy.vboard').waitFor();
+  await board.canvas.waitFor();
+  await expect.poll(() => board.button('撤销').isDisabled()).toBe(true);
   await board.open(path);
+  await board.button(NAME).waitFor();
   await board.button('撤销').click();
   await board.shows(BLUE);
   await board.button('重做').click();

@@ -19,15 +19,17 @@ import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
+import { memoryOf } from '../model/board/board-memory.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
 import { PictureSteps, pasteDroppedPictures } from './added-pictures.ts';
-import { leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
+import { focusNewBoard, leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
 import { continueHistory } from './canvas-history.ts';
 import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } from './canvas-popups.ts';
 import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
+import { addPictureFile } from './picture-files.ts';
 import { loadFontFor } from './text-font.ts';
 import './board-canvas.css';
 
@@ -105,7 +107,8 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       replaceScene: (scene) => replaceScene(canvas, scene),
       leavesOut: (shown) => leavesOut(canvas, shown),
     });
-    if (wrapper.current) continueHistory(canvas, wrapper.current, initialBoard.boardId);
+    if (wrapper.current) continueHistory(canvas, wrapper.current, memoryOf(session.path, initialBoard.boardId));
+    focusNewBoard(wrapper.current, initialBoard);
     // The board has never been opened, so no zoom was chosen for it.
     if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
   });
@@ -132,6 +135,11 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     },
   );
 
+  const addFile = useStableCallback<
+    Parameters<NonNullable<ExcalidrawProps['generateIdForFile']>>,
+    string | Promise<string>
+  >((file) => (api.current ? addPictureFile(api.current, file) : ''));
+
   const openLink = useStableCallback<Parameters<BoardCanvasProps['onLinkOpen']>, void>((element, event) => {
     if (!element.link || !isElementLink(element.link)) return onLinkOpen(element, event);
     // The canvas makes links to its own elements, but leaves it to the page to follow them.
@@ -157,6 +165,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
         onChange={report}
         onLinkOpen={openLink}
         onPaste={paste}
+        generateIdForFile={addFile}
         onLibraryChange={storeLibrary}
         // The canvas also sets the language of the whole document.
         langCode={i18n.language === 'en' ? 'en' : 'zh-CN'}

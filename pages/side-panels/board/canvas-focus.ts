@@ -1,3 +1,5 @@
+import type { BoardDocument } from '@velmor/shared/board-document';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { type PointerEvent, type RefObject, useEffect } from 'react';
 
 /** These give the focus back by themselves when they close. */
@@ -5,6 +7,15 @@ const POPUP = '[role="dialog"], [data-radix-popper-content-wrapper]';
 
 export function focusCanvas(board: Element | null): void {
   board?.querySelector<HTMLElement>('.excalidraw-container')?.focus();
+}
+
+/**
+ * The menu that has created the board leaves the keyboard to its own button. A text that the user is writing meanwhile
+ * keeps it.
+ */
+export function focusNewBoard(board: Element | null, { revision, metadata }: BoardDocument): void {
+  if (revision > 1 || fieldsOf(metadata.createdBy).type !== 'user') return;
+  if (!document.activeElement?.matches('input, textarea, [contenteditable]')) focusCanvas(board);
 }
 
 /**

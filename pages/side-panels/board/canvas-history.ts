@@ -1,7 +1,7 @@
 import type { Action } from '@excalidraw/excalidraw/actions/types';
 import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { memoryOf } from '../model/board/board-memory.ts';
+import type { BoardMemory } from '../model/board/board-memory.ts';
 
 /** The canvas's own record of the user's steps. Each step names its elements by their ids, so any canvas can take it. */
 interface CanvasHistory {
@@ -14,10 +14,9 @@ interface CanvasHistory {
  * The board's canvas ends when the user looks at another page of the panel. The next one goes on with the steps of the
  * last, so that they can still be undone.
  */
-export function continueHistory(canvas: ExcalidrawImperativeAPI, board: Element, boardId: string): void {
+export function continueHistory(canvas: ExcalidrawImperativeAPI, board: Element, memory: BoardMemory): void {
   const history = historyOf(canvas, board);
   if (!history) return;
-  const memory = memoryOf(boardId);
   const { undoStack, redoStack } = history;
   undoStack.push(...(memory.undoStack ?? []));
   redoStack.push(...(memory.redoStack ?? []));

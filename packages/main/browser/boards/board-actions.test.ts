@@ -19,7 +19,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { AWKWARD_NAMES, testFolder } from '../../core/testing/test-folder.ts';
 import { registerBoardActions } from './board-actions.ts';
-import { commitBoard, createEmptyBoard } from './board-document.ts';
+import { commitBoard, createBoardElement, createEmptyBoard } from './board-document.ts';
 import { readBoardFile } from './board-file.ts';
 import { embedImage } from './board-images.ts';
 import { withBoardLock } from './board-lock.ts';
@@ -162,6 +162,37 @@ test('a save does not replace the drawing that another git branch has under the 
   expect(stored().canvas.document.elements).toMatchObject([{ id: 'theirs' }]);
 });
 
+test('a save needs only the data of new pictures, and only pictures that are unknown are sent to the editor', async () => {
+  const { path, data, stored } = await newBoard();
+  const picture = (id: string, text = id) => ({
+    id,
+    mimeType: 'image/png',
+    dataURL: text && `data:${text}`,
+    created: 0,
+  });
+  const withFiles = (files: object) => {
+    const board = stored();
+    Object.assign(board.canvas.document, { files });
+    return board;
+  };
+  writeFileSync(path, JSON.stringify(withFiles({ old: picture('old'), gone: picture('gone') })));
+  const save = (files: object) => data('board:write', { operationId: 'a', baseRevision: 1, board: withFiles(files) });
+
+  const { board } = await save({ old: picture('old', ''), next: picture('next') });
+  const both = { old: picture('old'), next: picture('next') };
+  const onlyNext = { old: picture('old', ''), next: picture('next') };
+  expect([board.canvas.document.files, stored().canvas.document.files]).toEqual([onlyNext, both]);
+  const read = await data<BoardDocument>('board:read', { knownFiles: ['old', 'gone'] });
+  expect(read.canvas.document.files).toEqual(onlyNext);
+
+  // Somebody has taken the picture out of the file by hand.
+  writeFileSync(path, JSON.stringify({ ...withFiles({}), revision: 1 }));
+  expect(
+    await data('board:write', { operationId: 'b', baseRevision: 1, board: withFiles({ old: picture('old', '') }) }),
+  ).toMatchObject({ code: 'REVISION_CONFLICT' });
+  expect(stored().canvas.document.files).toEqual({});
+});
+
 test('a commit remembers the last 50 operations, each once', () => {
   let board = createEmptyBoard({ title: 'A' });
   for (const id of [...Array(51).keys(), 7]) board = commitBoard(board, undefined, 2, 'commit', String(id));
@@ -188,6 +219,16 @@ test('a board of which a writer has written only a part is read when the writer 
     return { answer: reading };
   });
   expect(await answer).toEqual(board);
+});
+
+test('a board that a crash has left half written names the file with its former content', async () => {
+  const { folder, path, data } = await newBoard();
+  const whole = readFileSync(path, 'utf8');
+  writeFileSync(join(folder, '.before-change-another'), 'notes');
+  writeFileSync(join(folder, '.before-change-board'), whole);
+  writeFileSync(path, whole.slice(0, 200));
+  const message = expect.stringContaining(join(folder, '.before-change-board'));
+  expect(await data('board:read')).toMatchObject({ code: 'INVALID_VBOARD', message });
 });
 
 test("another writer's lock is respected until it is stale", async () => {
@@ -235,6 +276,35 @@ test('a recovery snapshot replaces an earlier one of its board, and no other fil
   await keep(join(folder, 'plan.recovery-/../../away.vboard'));
   expect(readdirSync(folder).every((name) => /^plan\.(?:recovery-[^.]+\.)?vboard$/.test(name))).toBe(true);
   expect(existsSync(join(folder, '..', 'away.vboard'))).toBe(false);
+});
+
+test('finds the newest edits that a board lacks, beside it or elsewhere', async () => {
+  const { path, spareFolder, data, stored, apply } = await newBoard();
+  const find = async () => (await data<{ path: string }>('board:findRecoverySnapshot')).path;
+  const keep = async (file: string, id: string, board = stored()) => {
+    board.canvas.document.elements.push(createBoardElement(id, 'rectangle', 0, 0));
+    const [copy, start] = [
+      await data<{ path: string }>('board:writeRecoverySnapshot', { path: file, board }),
+      Date.now(),
+    ];
+    // The next one needs a name of its own.
+    await vi.waitUntil(() => Date.now() > start);
+    return copy.path;
+  };
+  const elsewhere = await keep(join(spareFolder, 'plan.vboard'), 'a');
+  await keep(join(spareFolder, 'plan.vboard'), 'a', createEmptyBoard({ title: "Another project's" }));
+  expect(await find()).toBe(elsewhere);
+  const beside = await keep(path, 'b');
+  // A save that was running meanwhile.
+  await apply([{ type: 'set_title', title: 'Later' }]);
+  expect(await find()).toBe(beside);
+  await apply([{ type: 'add_shape', id: 'b' }]);
+  expect(await find()).toBe(elsewhere);
+
+  const board = stored();
+  board.metadata.updatedAt = new Date(Date.now() + 120_000).toISOString();
+  writeFileSync(path, JSON.stringify(board));
+  expect(await find()).toBeNull();
 });
 
 test('when its folder cannot be written, the last edits of a board go elsewhere', async () => {

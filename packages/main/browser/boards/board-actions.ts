@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { BoardErrorPayload } from '@velmor/shared/actions/board';
+import { withoutKnownData } from '@velmor/shared/board-pictures';
 import type { AwayFolderOf } from '../../agent-server/workspaces/away-folder.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -40,7 +41,14 @@ export function registerBoardActions(
       return boards.create(params);
     }),
   );
-  actions.on('board:read', (params) => answer(() => boards.read(params.path)));
+  actions.on('board:read', ({ path, knownFiles = [] }) =>
+    answer(async () => {
+      const board = await boards.read(path);
+      const scene = board.canvas.document;
+      scene.files = withoutKnownData(scene.files, knownFiles);
+      return board;
+    }),
+  );
   actions.on('board:write', (params) => answer(() => boards.write(params)));
   actions.on('board:apply', (params) => answer(() => boards.apply(params)));
   actions.on('board:importImage', (params) => answer(() => boards.importImage(params)));
@@ -60,6 +68,9 @@ export function registerBoardActions(
       const copy = keepBeside(path).catch((error) => keepBeside(elsewhere).catch(() => Promise.reject(error)));
       return { path: await copy };
     }),
+  );
+  actions.on('board:findRecoverySnapshot', ({ path }) =>
+    answer(async () => ({ path: await boards.findRecoverySnapshot(path, [path, join(spareFolder, basename(path))]) })),
   );
   actions.on('board:setUnsaved', ({ params }) => unsavedBoards.setUnsaved(params.editorId, params.unsaved));
 }

@@ -12,7 +12,7 @@ const SEED_LIMIT = 2_147_483_647;
 /** A deep copy of a valid board. The content of elements, app state, files and extension entries is not checked. */
 export function validateBoard(value: unknown): BoardDocument {
   assertBoard(value);
-  const board = structuredClone(value);
+  const board = copyOf(value);
   board.extensions.webpages ??= [];
   return board;
 }
@@ -108,7 +108,7 @@ export function commitBoard(
   commitId: string,
   operationId?: string,
 ): BoardDocument {
-  const next = structuredClone(board);
+  const next = copyOf(board);
   const earlier = next.commit.recentOperationIds.filter((id) => id !== operationId);
   next.revision = revision;
   next.metadata.updatedAt = new Date().toISOString();
@@ -118,6 +118,14 @@ export function commitBoard(
     recentOperationIds: (operationId ? [operationId, ...earlier] : earlier).slice(0, RECENT_OPERATIONS),
   };
   return next;
+}
+
+/** A deep copy that shares the records of the pictures. Nothing changes these, and copying many would take long. */
+function copyOf(board: BoardDocument): BoardDocument {
+  const { document } = board.canvas;
+  const copy = structuredClone({ ...board, canvas: { ...board.canvas, document: { ...document, files: {} } } });
+  copy.canvas.document.files = { ...document.files };
+  return copy;
 }
 
 export function newId(prefix: string): string {

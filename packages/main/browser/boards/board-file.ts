@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { open, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { makeFolder } from '@velmor/shared/make-folder';
-import { mustWriteInPlace, writeInPlace } from '@velmor/shared/write-in-place';
+import { formerContents, mustWriteInPlace, writeInPlace } from '@velmor/shared/write-in-place';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { validateBoard } from './board-document.ts';
 import { BoardServiceError, boardNotFound, VboardFormatError } from './board-errors.ts';
@@ -25,15 +26,33 @@ export function assertBoardPath(path: string): void {
 /** Without a lock, the board can seem invalid while a file that cannot be replaced is being written. */
 export async function readBoardFile(path: string): Promise<BoardDocument> {
   assertBoardPath(path);
+  let text = '';
   try {
     await requireRegularFile(path, MAX_BOARD_BYTES);
-    return validateBoard(JSON.parse(await readFile(path, 'utf8')));
+    text = await readFile(path, 'utf8');
+    return validateBoard(JSON.parse(text));
   } catch (error) {
     if (error instanceof VboardFormatError) throw new BoardServiceError(error.code, error.message);
-    if (error instanceof SyntaxError) throw new BoardServiceError('INVALID_VBOARD', `invalid JSON in board: ${path}`);
+    if (error instanceof SyntaxError) {
+      const former = findFormerContent(path, text);
+      const advice = former ? `. Its content from before the interrupted change is in ${former}` : '';
+      throw new BoardServiceError('INVALID_VBOARD', `invalid JSON in board: ${path}${advice}`);
+    }
     if (fieldsOf(error).code === 'ENOENT') throw boardNotFound(path);
     throw error;
   }
+}
+
+/** After a crash during a change in place. The file then begins with the new text, which has the board's id. */
+function findFormerContent(path: string, damaged: string): string | undefined {
+  return formerContents(dirname(path)).find((copy) => {
+    try {
+      return damaged.includes(validateBoard(JSON.parse(readFileSync(copy, 'utf8'))).boardId);
+    } catch {
+      // It belongs to a file of another kind, or is gone.
+      return false;
+    }
+  });
 }
 
 /**
@@ -70,9 +89,8 @@ export async function writeFileAtomic(path: string, text: string): Promise<void>
   }
 }
 
-export function recoveryPathOf(path: string): string {
-  const time = new Date().toISOString().replace(/[:.]/g, '-');
-  return `${recoveryStemOf(path)}${time}${extname(path)}`;
+export function recoveryPathOf(path: string, time = new Date()): string {
+  return `${recoveryStemOf(path)}${time.toISOString().replace(/[:.]/g, '-')}${extname(path)}`;
 }
 
 export function isRecoveryPathOf(path: string, candidate: string): boolean {

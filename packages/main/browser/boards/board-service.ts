@@ -1,9 +1,9 @@
 import { statSync } from 'node:fs';
-import { copyFile, readFile, realpath } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { copyFile, readdir, readFile, realpath } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
-import { usedFiles } from '@velmor/shared/board-pictures';
+import { filesWithoutData, usedFiles, withKnownData, withoutKnownData } from '@velmor/shared/board-pictures';
 import { makeFolder } from '@velmor/shared/make-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
@@ -25,6 +25,8 @@ type ParamsFor<Name extends keyof BoardActions> = BoardActions[Name]['params'];
 
 export const MAX_OPERATIONS = 200;
 const MAX_OPERATION_ID_LENGTH = 200;
+/** A save that is running when a snapshot is written may end later, without the snapshot's edits. */
+const LONGEST_SAVE_MS = 60_000;
 
 /**
  * Reads and changes board files. It keeps no state and needs none of the host's services, so the agent's tool server
@@ -60,16 +62,23 @@ export class BoardService {
   /** Replaces the whole document. */
   async write(change: ParamsFor<'board:write'>): Promise<BoardWriteResult> {
     assertOperationId(change.operationId);
-    return commitChange(change, (stored) => {
+    let keptFiles: string[] = [];
+    const written = await commitChange(change, (stored) => {
       const board = validateBoard(change.board);
       if (board.boardId !== stored.boardId) {
         throw new BoardServiceError('INVALID_VBOARD', 'boardId cannot change during save');
       }
-      if (board.commit.id === stored.commit.id) return board;
+      const [scene, { files }] = [board.canvas.document, stored.canvas.document];
+      keptFiles = filesWithoutData(scene.files);
+      scene.files = withKnownData(scene.files, files);
+      if (board.commit.id === stored.commit.id && keptFiles.every((id) => id in files)) return board;
       // Another git branch may have another drawing with the same revision number.
       const message = `revision ${stored.revision} is not the one that the save builds on`;
       throw new BoardServiceError('REVISION_CONFLICT', message, { retryable: true });
     });
+    const scene = written.board.canvas.document;
+    scene.files = withoutKnownData(scene.files, keptFiles);
+    return written;
   }
 
   /** Stores all of the operations or none. */
@@ -138,6 +147,34 @@ export class BoardService {
     await writeFileAtomic(snapshot, serializeBoard(board));
     return snapshot;
   }
+
+  /**
+   * The newest snapshot with edits that the board lacks, or null. Snapshots older than the board's last change are left
+   * out, because the user has gone on without them. `places` are the paths for which snapshots were written.
+   */
+  async findRecoverySnapshot(path: string, places = [path]): Promise<string | null> {
+    let board: BoardDocument | undefined;
+    for (const place of places) {
+      const names = await readdir(dirname(place)).catch(() => []);
+      const snapshots = names.map((name) => join(dirname(place), name)).filter((each) => isRecoveryPathOf(place, each));
+      for (const snapshot of snapshots.sort().reverse()) {
+        board ??= await this.read(path);
+        const earliest = new Date(Date.parse(board.metadata.updatedAt) - LONGEST_SAVE_MS);
+        if (snapshot < recoveryPathOf(place, earliest)) break;
+        const copy = await readBoardFile(snapshot).catch(() => null);
+        // Another project's board may have the same name.
+        if (copy?.boardId === board.boardId && hasNewerElements(copy, board)) return snapshot;
+      }
+    }
+    return null;
+  }
+}
+
+function hasNewerElements(copy: BoardDocument, board: BoardDocument): boolean {
+  const versions = new Map(board.canvas.document.elements.map(({ id, version }) => [id, Number(version)]));
+  return copy.canvas.document.elements.some(
+    ({ id, version, isDeleted }) => Number(version) > (versions.get(id) ?? (isDeleted ? Number.POSITIVE_INFINITY : 0)),
+  );
 }
 
 async function prepareFolder(path: string): Promise<void> {

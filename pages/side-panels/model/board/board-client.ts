@@ -1,6 +1,7 @@
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { BoardErrorPayload } from '@velmor/shared/actions/board';
-import type { BoardDocument } from '@velmor/shared/board-document';
+import type { BoardDocument, CanvasScene } from '@velmor/shared/board-document';
+import { withKnownData, withoutKnownData } from '@velmor/shared/board-pictures';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../../shell/base/translation.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
@@ -21,10 +22,13 @@ export class BoardRequestError extends Error {
 
 /** The board actions that the editor uses. A failure is thrown, and shows no toast. */
 export const boardClient = {
-  async read(path: string): Promise<BoardDocument> {
-    const board = dataOf(await callHost('board:read', { path }, SILENT));
+  /** @param shown An earlier revision, whose pictures the host need not send again. */
+  async read(path: string, shown: BoardDocument | null = null): Promise<BoardDocument> {
+    const files = shown?.canvas.document.files ?? {};
+    const board = dataOf(await callHost('board:read', { path, knownFiles: Object.keys(files) }, SILENT));
     if (!isBoardDocument(board)) throw new Error(i18n.t('halden.board.invalid'));
-    return { ...board, extensions: { ...board.extensions, webpages: board.extensions.webpages ?? [] } };
+    const extensions = { ...board.extensions, webpages: board.extensions.webpages ?? [] };
+    return { ...withFiles(board, withKnownData(board.canvas.document.files, files)), extensions };
   },
 
   /** A text that changes with every change of the file. Null when the file has changed too recently to be sure. */
@@ -33,10 +37,18 @@ export const boardClient = {
     return Date.now() - Date.parse(modified) > SETTLED_AFTER_MS ? `${size}:${modified}` : null;
   },
 
-  /** Stores the board as the revision after its own, and answers what was stored. */
-  async write(path: string, board: BoardDocument): Promise<BoardDocument> {
-    const change = { path, baseRevision: board.revision, operationId: `user-save_${crypto.randomUUID()}` };
-    return dataOf(await callHost('board:write', { ...change, actor: { type: 'user' }, board }, SILENT)).board;
+  /** Stores the board as the revision after `base`, and answers what was stored. */
+  async write(path: string, board: BoardDocument, base: BoardDocument): Promise<BoardDocument> {
+    const { files } = board.canvas.document;
+    const change = {
+      path,
+      baseRevision: base.revision,
+      operationId: `user-save_${crypto.randomUUID()}`,
+      actor: { type: 'user' as const },
+      board: withFiles(board, withoutKnownData(files, Object.keys(base.canvas.document.files))),
+    };
+    const stored = dataOf(await callHost('board:write', change, SILENT)).board;
+    return withFiles(stored, withKnownData(stored.canvas.document.files, files));
   },
 
   async exportScene(path: string, outputPath: string): Promise<void> {
@@ -47,7 +59,16 @@ export const boardClient = {
   async writeRecoverySnapshot(path: string, board: BoardDocument, earlier?: string): Promise<string> {
     return dataOf(await callHost('board:writeRecoverySnapshot', { path, board, earlier }, SILENT)).path;
   },
+
+  /** The path of the newest snapshot with edits that the board lacks, or null. */
+  async findRecoverySnapshot(path: string): Promise<string | null> {
+    return dataOf(await callHost('board:findRecoverySnapshot', { path }, SILENT)).path;
+  },
 };
+
+function withFiles(board: BoardDocument, files: CanvasScene['files']): BoardDocument {
+  return { ...board, canvas: { ...board.canvas, document: { ...board.canvas.document, files } } };
+}
 
 /** The data of an answer, which may have none. */
 export function optionalDataOf<Data>({ code, data, msg }: ActionResult<Data>, fallback = ''): Data | null {

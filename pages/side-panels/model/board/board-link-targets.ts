@@ -1,10 +1,13 @@
 import { fileUrlToPath, isAbsolutePath, relativeToRoot, resolveAgainstBase } from '../../../shell/base/local-paths.ts';
 
-/** "unknown" is left to the canvas. `path` is absolute and inside the workspace. */
+/**
+ * "unknown" is left to the canvas. `path` is absolute and inside the workspace. So is `file`, which is to be opened
+ * instead if it exists: "server.py" is a domain name too, and "Makefile" any word.
+ */
 export type BoardLinkTarget =
-  | { kind: 'unknown' }
+  | { kind: 'unknown'; file?: string }
   | { kind: 'blocked' }
-  | { kind: 'url'; url: string }
+  | { kind: 'url'; url: string; file?: string }
   | { kind: 'path'; path: string; displayPath: string };
 
 /** Distinguishes "notes.md" from "example.org". */
@@ -29,13 +32,18 @@ export function classifyBoardLink(link: unknown, root: string): BoardLinkTarget 
   if (/^file:\/\//i.test(text)) return resolveWorkspaceLink(fileUrlToPath(text), root);
 
   const isWebAddress = /^https?:\/\//i.test(text);
-  const url = isWebAddress ? normalizeHttpUrl(text) : hostLikeToUrl(text);
-  if (url) return { kind: 'url', url };
-  if (isWebAddress) return BLOCKED;
+  if (isWebAddress) {
+    const url = normalizeHttpUrl(text);
+    return url ? { kind: 'url', url } : BLOCKED;
+  }
+  const local = resolveWorkspaceLink(text, root);
+  const file = local.kind === 'path' ? { file: local.path } : {};
+  const url = hostLikeToUrl(text);
+  if (url) return { kind: 'url', url, ...file };
   if (/^[a-z][a-z\d+.-]*:/i.test(text)) return UNKNOWN;
 
   const extension = /\.([a-z\d]+)(?:#.*)?$/i.exec(text)?.[1]?.toLowerCase() ?? '';
-  return /[\\/]/.test(text) || linkFileExtensions.has(extension) ? resolveWorkspaceLink(text, root) : UNKNOWN;
+  return /[\\/]/.test(text) || linkFileExtensions.has(extension) ? local : { ...UNKNOWN, ...file };
 }
 
 export function resolveWorkspaceLink(text: string, root: string): BoardLinkTarget {

@@ -11,6 +11,7 @@ const REFUSED = 'HTML 路径无效或超出当前工作区';
 /** What was opened, else the shown message. */
 async function outcomeOf(element: object, webpages: BoardWebpage[] = []) {
   installTestHost({
+    'fileOps:infoBatch': () => success({ '/work/server.py': true, '/work/Makefile': true, '/work/example.org': false }),
     'fileOps:exists': (params) => success(!/gone|place.html#/.test(String(fieldsOf(params).filePath))),
   });
   const outcomes: unknown[] = [];
@@ -23,6 +24,11 @@ async function outcomeOf(element: object, webpages: BoardWebpage[] = []) {
 test.for<[string, unknown]>([
   [' HTTP://Example.org/a b ', { url: 'http://example.org/a%20b' }],
   ['example.org/docs', { url: 'https://example.org/docs' }],
+  ['example.org', { url: 'https://example.org/' }],
+  ['server.py', { path: '/work/server.py' }],
+  ['server.py#L9', { path: '/work/server.py' }],
+  ['Makefile', { path: '/work/Makefile' }],
+  ['https://server.py', { url: 'https://server.py/' }],
   ['localhost:3000', { url: 'http://localhost:3000/' }],
   ['[::1]:80/a', { url: 'http://[::1]/a' }],
   ['10.0.0.1:8080', { url: 'http://10.0.0.1:8080/' }],

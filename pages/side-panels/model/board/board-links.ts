@@ -5,6 +5,7 @@ import { isAbsolutePath, isHtmlPath } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { accountClient } from '../../../shell/host/account-client.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
+import { SILENT } from '../../../shell/host/page-bridge.ts';
 import {
   type BoardLinkTarget,
   classifyBoardLink,
@@ -35,7 +36,12 @@ export async function handleLinkOpen(
     }
   }
   const target = classifyBoardLink(element.link, context.workspaceRoot);
-  if (target.kind === 'unknown') return;
+  if (target.kind === 'unknown') {
+    // The canvas opens nothing for the name of a file.
+    const path = target.file && (await findFile(target.file));
+    if (path) accountClient.openInBuiltInBrowser({ path });
+    return;
+  }
   event.preventDefault();
   context.setMessage(await openTarget(target, 'Failed to inspect linked file'));
 }
@@ -66,12 +72,12 @@ async function openWebpageRecord(record: BoardWebpage, root: string): Promise<st
 
 async function openTarget(target: BoardLinkTarget, uninspected: string): Promise<string | null> {
   if (target.kind === 'url') {
-    accountClient.openInBuiltInBrowser({ url: target.url });
+    const path = target.file && (await findFile(target.file));
+    accountClient.openInBuiltInBrowser(path ? { path } : { url: target.url });
     return null;
   }
   if (target.kind !== 'path') return i18n.t('halden.board.invalidWebpagePath');
-  // A "#" belongs to the file's name, or it begins the name of a place in the page.
-  for (const path of new Set([target.path, target.path.replace(/#[^/\\]*$/, '')])) {
+  for (const path of possiblePaths(target.path)) {
     const { code, data: exists, msg } = await fileOpsClient.exists(path);
     if (code !== 0) return msg || uninspected;
     if (!exists) continue;
@@ -79,4 +85,14 @@ async function openTarget(target: BoardLinkTarget, uninspected: string): Promise
     return null;
   }
   return i18n.t('halden.board.webpageNotFound', { path: target.displayPath });
+}
+
+async function findFile(linked: string): Promise<string | undefined> {
+  const { data } = await fileOpsClient.infoBatch(possiblePaths(linked), SILENT);
+  return possiblePaths(linked).find((path) => data?.[path]);
+}
+
+/** A "#" belongs to the file's name, or it begins the name of a place in the page. */
+function possiblePaths(linked: string): string[] {
+  return [...new Set([linked, linked.replace(/#[^/\\]*$/, '')])];
 }

@@ -11,13 +11,25 @@ export interface BoardMemory {
 
 const MAX_BOARDS = 10;
 
-/** By the board's id, the last used one at the end. */
+/** The last used one at the end. */
 const memories = new Map<string, BoardMemory>();
 
-export function memoryOf(boardId: string): BoardMemory {
-  const memory = memories.get(boardId) ?? { webpages: new Map() };
-  memories.delete(boardId);
-  memories.set(boardId, memory);
-  for (const id of [...memories.keys()].slice(0, -MAX_BOARDS)) memories.delete(id);
+/** A copied file has the id of its original, and another board can take the place of a file. */
+export function memoryOf(path: string, boardId: string): BoardMemory {
+  const key = keyOf(path, boardId);
+  const memory = memories.get(key) ?? { webpages: new Map() };
+  memories.delete(key);
+  memories.set(key, memory);
+  for (const oldest of [...memories.keys()].slice(0, -MAX_BOARDS)) memories.delete(oldest);
   return memory;
+}
+
+/** Called when the file is renamed. */
+export function moveMemory(path: string, newPath: string, boardId: string): void {
+  memories.set(keyOf(newPath, boardId), memoryOf(path, boardId));
+  memories.delete(keyOf(path, boardId));
+}
+
+function keyOf(path: string, boardId: string): string {
+  return `${boardId} ${path}`;
 }

@@ -4,6 +4,7 @@ import { i18n } from '../../../shell/base/translation.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 import { dataOf, optionalDataOf } from './board-client.ts';
+import { moveMemory } from './board-memory.ts';
 import type { BoardSession } from './board-session.ts';
 
 /** What one of the three systems refuses in a file name. */
@@ -40,6 +41,7 @@ export async function renameBoard(session: BoardSession, typed: string): Promise
     throw new Error(i18n.t('halden.board.fileNameExists'));
   }
   session.path = dataOf(await callHost('fileOps:rename', { filePath, newName }, SILENT)).newPath;
+  if (session.baseBoard) moveMemory(filePath, session.path, session.baseBoard.boardId);
   return session.path;
 }
 

@@ -192,6 +192,15 @@ test('a stroke drawn while the copy is written is not thrown away, and leaving k
   expect(toasts()).toEqual(['本地修改已保存在恢复副本：/work/copy.vboard']);
 });
 
+test('says where edits are that the last editor could store only in a copy', async () => {
+  const { session, handlers, view } = await openTestBoard();
+  expect(view().recoveryPath).toBeNull();
+  handlers['board:findRecoverySnapshot'] = () => success({ path: '/work/earlier.vboard' });
+  await session.loadBoard();
+  await pass(0);
+  expect(view()).toMatchObject({ status: 'saved', recoveryPath: '/work/earlier.vboard' });
+});
+
 test('edits that could be written nowhere when the board closed are stored once there is room', async () => {
   const { session, disk, handlers, working, draw } = await openTestBoard();
   const full = () => refusal('INTERNAL_ERROR', 'no space left');
@@ -261,6 +270,25 @@ test('a busy board is tried again by itself, a full disk at the next request', a
   Object.assign(handlers, working);
   await session.saveBoard();
   expect([view().status, view().message, idsOf(disk.board)]).toEqual(['saved', null, ['a']]);
+});
+
+test('only new pictures are sent to be saved, but a recovery copy has them all', async () => {
+  const picture = (id: string) => ({ id, mimeType: 'image/png', dataURL: `data:${id}`, created: 0 });
+  const [old, next] = [picture('old'), picture('next')];
+  const board = testBoard(1);
+  board.canvas.document.files = { old };
+  const { host, handlers, change, view } = await openTestBoard(board);
+  const sent = (action: 'board:write' | 'board:writeRecoverySnapshot') =>
+    host.got(action).map((params) => (fieldsOf(params).board as BoardDocument).canvas.document.files);
+  change({ files: { old, next } });
+  await pass(800);
+  expect(sent('board:write')).toEqual([{ old: { ...old, dataURL: '' }, next }]);
+  expect(view().baseBoard?.canvas.document.files).toEqual({ old, next });
+
+  handlers['board:write'] = () => refusal('INTERNAL_ERROR');
+  change({ elements: [shape('a')] });
+  await pass(800);
+  expect(sent('board:writeRecoverySnapshot')).toEqual([{ old, next }]);
 });
 
 test("deleting a card's rectangle takes its label and its record along, in one save", async () => {

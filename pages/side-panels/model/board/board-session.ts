@@ -131,10 +131,17 @@ export class BoardSession {
     try {
       const board = await boardClient.read(this.path);
       if (!this.unsaved) this.applyLoadedBoard(board);
+      void this.showEarlierCopy();
     } catch (error) {
       const message = codeOf(error) === 'BOARD_NOT_FOUND' ? i18n.t('halden.board.missing') : messageOf(error);
       this.view.setState({ status: 'error', message });
     }
+  }
+
+  /** The last editor may have written a copy when the window closed, and could no longer say so. */
+  private async showEarlierCopy(): Promise<void> {
+    const copy = await boardClient.findRecoverySnapshot(this.path).catch(() => null);
+    if (copy && !this.view.getState().recoveryPath) this.view.setState({ recoveryPath: copy });
   }
 
   /** Starts counting changes. */
@@ -165,9 +172,9 @@ export class BoardSession {
   /** Joins a running save. Returns the stored board, or null when the save failed. */
   saveBoard(): Promise<BoardDocument | null> {
     if (this.inflightSave !== null) return this.inflightSave;
-    const pendingBoard = this.pendingBoard();
-    if (!pendingBoard) return Promise.resolve(this.baseBoard);
-    this.inflightSave = this.store(pendingBoard).finally(() => {
+    const [pendingBoard, base] = [this.pendingBoard(), this.baseBoard];
+    if (!pendingBoard || !base) return Promise.resolve(base);
+    this.inflightSave = this.store(pendingBoard, base).finally(() => {
       this.inflightSave = null;
     });
     return this.inflightSave;
@@ -188,7 +195,7 @@ export class BoardSession {
     this.scheduler.cancel();
     try {
       this.view.setState({ recoveryPath: await this.writeCopy(pendingBoard) });
-      const latest = this.pendingExternalBoard ?? (await boardClient.read(this.path));
+      const latest = this.pendingExternalBoard ?? (await boardClient.read(this.path, this.baseBoard));
       await this.inflightSave;
       if (this.unsaved && generation === this.editGeneration) this.applyLoadedBoard(latest);
     } catch (error) {
@@ -215,7 +222,7 @@ export class BoardSession {
 
   private pendingBoard(): BoardDocument | null {
     if (!this.baseBoard || !this.unsaved) return null;
-    const { webpages } = memoryOf(this.baseBoard.boardId);
+    const { webpages } = memoryOf(this.path, this.baseBoard.boardId);
     for (const card of this.baseBoard.extensions.webpages) webpages.set(card.id, card);
     return buildPendingBoard(this.baseBoard, this.unsaved, [...webpages.values()]);
   }
@@ -257,11 +264,11 @@ export class BoardSession {
     if (this.pollTimer !== undefined) this.scheduler.markDirty();
   }
 
-  private async store(pendingBoard: BoardDocument): Promise<BoardDocument | null> {
+  private async store(pendingBoard: BoardDocument, base: BoardDocument): Promise<BoardDocument | null> {
     this.sentGeneration = this.editGeneration;
     this.view.setState({ status: 'saving' });
     try {
-      const stored = await boardClient.write(this.path, pendingBoard);
+      const stored = await boardClient.write(this.path, pendingBoard, base);
       this.lastSaveFailed = false;
       if (this.sentGeneration === this.editGeneration) {
         this.markSaved(stored);
@@ -309,7 +316,7 @@ export class BoardSession {
       // A board with pictures has many megabytes, and the page stands still while it takes them in.
       const stamp = await boardClient.fileStamp(this.path);
       if (stamp !== null && stamp === this.polledStamp) return;
-      const board = await boardClient.read(this.path);
+      const board = await boardClient.read(this.path, base);
       // If a save came in between, the answer may be from that save. The next poll will show it.
       if (this.pollTimer === undefined || this.inflightSave || this.baseBoard !== base) return;
       this.polledStamp = stamp;

@@ -56,6 +56,7 @@ export async function openTestBoard(board = testBoard(1)) {
       disk.snapshots.push(idsOf(board));
       return success({ path: '/work/copy.vboard' });
     },
+    'board:findRecoverySnapshot': () => success({ path: null as string | null }),
   };
   const handlers: Record<string, (params: unknown) => unknown> = { ...working };
   const host = installTestHost(handlers);
