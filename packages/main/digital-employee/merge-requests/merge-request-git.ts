@@ -1,7 +1,7 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
-import { findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
+import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure } from '../project/run-program.ts';
 import { cnbHost } from '../store/cnb-host.ts';
@@ -75,8 +75,10 @@ export class GitMergeRequests implements MergeRequestProvider {
     const { branchName } = item;
     if (!branchName) throw new Error('WorkItem 缺少 Branch');
     const worktree = worktreeOf(item);
+    // A short name would go where git's settings for the branch or the remote say, which may be the target branch.
+    const ref = `refs/heads/${branchName}`;
     const push = async (...options: string[]) => {
-      const args = [...options, '--set-upstream', 'origin', branchName];
+      const args = [...options, '--set-upstream', 'origin', `${ref}:${ref}`];
       await this.logins.push(item, worktree, args, PUSH_LIMIT_MS).catch((error) => Promise.reject(refusalOf(error)));
     };
     await requirePushedSubmodules(worktree, item.detail.baseCommitSha);
@@ -92,7 +94,7 @@ export class GitMergeRequests implements MergeRequestProvider {
         );
       }
       // The employee has amended or rebased its own commits. Nobody else has pushed since then.
-      await push(`--force-with-lease=${branchName}:${missing}`);
+      await push(`--force-with-lease=${ref}:${missing}`);
     }
   }
 
@@ -169,9 +171,8 @@ async function requirePushedSubmodules(worktree: string, baseCommit: string | un
 async function findMissingCommit(worktree: string, branch: string): Promise<string | null> {
   const remote = `refs/remotes/origin/${branch}`;
   try {
-    // Also in a clone that follows a single branch, so that the employee can merge it by this name.
-    const fetch = ['fetch', '--no-tags', 'origin', `+refs/heads/${branch}:${remote}`];
-    await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS, isSilent: true });
+    // The employee can then merge it by this name.
+    await fetchBranch(worktree, branch, remote, { timeoutMs: PUSH_LIMIT_MS, isSilent: true });
     if (await isCommitOnHead(worktree, remote, `refs/heads/${branch}`)) return null;
     return await runGit(worktree, ['rev-parse', remote]);
   } catch {

@@ -228,6 +228,26 @@ it('pushes no tags of the user, whatever git is set to', async () => {
   expect(git('ls-remote', '--tags', 'origin')).toBe('');
 });
 
+it.each([
+  ['the branch follows the target branch', ['push.default', 'upstream']],
+  ['the remote sends the branch to the target branch', ['remote.origin.push', 'refs/heads/velmor/a:refs/heads/main']],
+])('pushes to the branch of the task alone when %s', async (_case, setting) => {
+  const { folder, git, commit } = repositoryWithOrigin('git.example.com');
+  const main = git('rev-parse', 'main');
+  const first = commit('a.txt', 'velmor/a');
+  git('config', ...setting);
+  git('branch', '--quiet', '--set-upstream-to=origin/main');
+  const push = () => new GitMergeRequests({}).push(itemOf(folder));
+  const hosted = () => git('ls-remote', '--heads', 'origin').split('\n');
+  await push();
+  expect(hosted()).toEqual([`${main}\trefs/heads/main`, `${first}\trefs/heads/velmor/a`]);
+
+  git('branch', '--quiet', '--set-upstream-to=origin/main');
+  git('commit', '--quiet', '--amend', '--message', 'Amended');
+  await push();
+  expect(hosted()).toEqual([`${main}\trefs/heads/main`, `${git('rev-parse', 'HEAD')}\trefs/heads/velmor/a`]);
+});
+
 it('never repeats the credentials of an origin', async () => {
   const { folder, git } = repositoryWithOrigin('git.example.com');
   const provider = new GitMergeRequests({ VELMOR_GITLAB_TOKEN: '' });
