@@ -184,6 +184,30 @@ it('asks gh for the host of the origin, and says what to do when gh refuses', as
 });
 
 it.each([
+  // As git's users name their second account.
+  ['github-work', 'github.com', 'github.com'],
+  ['work.github.com', 'github.com', 'github.com'],
+  ['github-443', 'ssh.github.com', 'github.com'],
+  // Ssh may have to go to another address than the requests.
+  ['git.example.com', 'ssh.example.com', null],
+])(
+  'finds the service behind the name "%s" of the ssh configuration, which stands for %s',
+  async (name, host, github) => {
+    const { folder } = repositoryWithOrigin(name);
+    const programs = testFolder();
+    const path = process.env.PATH;
+    vi.stubEnv('PATH', `${programs}${delimiter}${path}`);
+    onTestFinished(() => void vi.stubEnv('PATH', path));
+    const answer = `[ "$*" = '-G -- ${name}' ] && printf 'user git\\nhostname ${host}\\nport 22\\n'`;
+    writeFileSync(join(programs, 'ssh'), `#!/bin/sh\n${answer}`, { mode: 0o755 });
+    writeFileSync(join(programs, 'gh'), '#!/bin/sh\necho "[{\\"url\\":\\"https://$GH_HOST/$4\\"}]"', { mode: 0o755 });
+    const found = new GitMergeRequests({ VELMOR_GITLAB_TOKEN: '' }).findByWorkItem(itemOf(folder));
+    if (github) expect(await found).toMatchObject({ url: `https://${github}/group/project` });
+    else await expect(found).rejects.toThrow('缺少代码托管查询授权');
+  },
+);
+
+it.each([
   ['pull request create failed: GraphQL: Title is too long (maximum is 256 characters) (createPullRequest)', true],
   ['HTTP 403: Resource not accessible by personal access token (https://api.github.com/graphql)', true],
   ['HTTP 403: API rate limit exceeded for user ID 1', false],
