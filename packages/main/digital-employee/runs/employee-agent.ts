@@ -19,13 +19,15 @@ import type { WorkItemStore } from '../store/work-item-store.ts';
 
 /** Both stand in the agent files that earlier versions wrote into the projects. */
 const MARKS_OF_OLD_FILES = ['技能、工作流、项目知识与经验以本次任务提供的执行快照为准', 'hidden: true'];
+/** What a command line has before each of its commands. The same words elsewhere may be part of a commit message. */
+const COMMAND_STARTS = ['', '*&& ', '*|| ', '*; ', '*| ', '*\n', '*('];
 /**
  * All worktrees of a repository share one list of stashes: "git stash pop" would take the changes of the user or of another
  * task. The second pattern is for options of git before the command, such as "-C".
  */
-const NO_STASHES: PermissionRule[] = ['*git stash*', '*git -* stash*'].map((pattern) => {
-  return { permission: 'bash', pattern, action: 'deny' };
-});
+const NO_STASHES = COMMAND_STARTS.flatMap((start) =>
+  ['git stash*', 'git -* stash*'].map((command) => deny('bash', start + command)),
+);
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -60,6 +62,10 @@ export class EmployeeAgents {
     }
     return { id, permission };
   }
+}
+
+function deny(permission: string, pattern: string): PermissionRule {
+  return { permission, pattern, action: 'deny' };
 }
 
 /** Writes an employee's agent into the global configuration, unless the same entry is already there. */
