@@ -293,6 +293,29 @@ test('an employee cannot take the stashes, which its worktree shares with the us
   expect(repository.git('stash', 'list')).toContain('stash@{0}');
 });
 
+test('an employee changes the file of its worktree, also when the task names that of the user', async () => {
+  const { repository } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const file = join(repository.folder, 'README.md');
+  const edit = (filePath: string): Script => [
+    { call: 'read', input: { filePath } },
+    { call: 'edit', input: { filePath, oldString: 'README.md', newString: 'Fixed' } },
+    { call: 'write', input: { filePath: join(filePath, '../RELEASES.md'), content: 'New' } },
+  ];
+  const id = await at.create();
+  at.model.reply(edit(file), edit('README.md'), bash('git add --all && git commit --quiet -m Fix'), SUMMARY);
+  await at.start(id);
+  const { worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const results = at.model.calls.flatMap((call) => call.results);
+  expect(results.slice(0, 3)).toEqual([
+    expect.stringContaining('README.md'),
+    expect.stringMatching(/^Error: .* deny "edit"/),
+    expect.stringMatching(/^Error: .* deny "write"/),
+  ]);
+  expect(repository.git('status', '--porcelain')).toBe('');
+  expect(readFileSync(join(worktreePath ?? '', 'README.md'), 'utf8')).toBe('Fixed');
+});
+
 test('a task uses what the project names only after the user has seen it, and again after a change', async () => {
   const { repository } = await hostedProject();
   const started = join(testFolder(), 'started');
