@@ -34,7 +34,8 @@ interface RestartedRegression {
 export class WorkItemContinuation {
   constructor(private readonly needs: Needs) {}
 
-  async continueWorkItemExecution(id: string): Promise<StartedRun | RestartedRegression> {
+  /** @param allowed The question of an earlier refusal, to which the user has said yes. */
+  async continueWorkItemExecution(id: string, allowed?: string): Promise<StartedRun | RestartedRegression> {
     const { preparation, preparing } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
     if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) throw new Error('WorkItem 正在启动中，请勿重复提交');
@@ -44,7 +45,7 @@ export class WorkItemContinuation {
 
     startingWorkItems.add(id);
     try {
-      const prepared = preparation.ensureEmployeeContext(item);
+      const prepared = preparation.ensureEmployeeContext(item, allowed);
       return (await this.retryRegression(prepared)) ?? (await this.resume(prepared));
     } catch (error) {
       preparation.recordError(item, error);

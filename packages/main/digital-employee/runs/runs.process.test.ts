@@ -338,7 +338,7 @@ test('a task uses what the project names only after the user has seen it, and ag
     expect(await at.start(id, answered)).toMatchObject({ code: NEEDS_CONSENT, msg: question('one') });
   }
   const { status, error } = await at.item(id);
-  expect([status, error]).toEqual(['READY', question('one')]);
+  expect([status, error]).toEqual(['NEW', question('one')]);
   expect(existsSync(started)).toBe(false);
 
   for (const [task, allowed] of [[id, error ?? ''], [await at.create()]] as const) {
@@ -350,6 +350,44 @@ test('a task uses what the project names only after the user has seen it, and ag
   configure('two');
   expect(await at.start(await at.create())).toMatchObject({ code: NEEDS_CONSENT, msg: question('two') });
   expect(readFileSync(started, 'utf8')).not.toContain('two');
+
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
+  const reopen = (allowed?: string) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
+  const refused = await reopen();
+  expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: question('two') });
+  expect((await at.item(id)).status).toBe('COMPLETED');
+  at.model.reply(SUMMARY);
+  expect(await reopen(refused.msg)).toMatchObject({ code: 0 });
+  await at.reaches(id, 'COMPLETED');
+});
+
+test('a task follows the corrected configuration of its project until it has its first prompt', async () => {
+  const { repository } = await hostedProject();
+  const { connection } = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
+  mkdirSync(join(repository.folder, '.velmor'));
+  const configure = (...tools: string[]) => {
+    const context = tools.map((tool) => ({ connection, label: 'Notes', tool }));
+    const config = { version: 1, integrations: { context } };
+    writeFileSync(join(repository.folder, '.velmor/digital-employee.json'), JSON.stringify(config));
+  };
+  const at = await employeeAtWork(repository.folder);
+  configure('read');
+  const refused = await at.create();
+  expect(await at.start(refused)).toMatchObject({ code: NEEDS_CONSENT });
+  configure();
+  at.model.reply(SUMMARY);
+  expect(await at.start(refused)).toMatchObject({ code: 0 });
+  await at.reaches(refused, 'COMPLETED');
+
+  configure('misspelt');
+  const id = await at.create();
+  expect(await at.start(id, (await at.start(id)).msg)).toMatchObject({ code: 500 });
+  await at.reaches(id, 'BLOCKED');
+  configure('read');
+  at.model.reply(SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  await at.reaches(id, 'COMPLETED');
+  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
 });
 
 test('a tick during a slow read of the context does not settle the former run', async () => {

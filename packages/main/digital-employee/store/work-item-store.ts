@@ -40,6 +40,7 @@ const executionResultKeys = [
   'reusableCapability',
   'reusableCapabilityKind',
   'deliveryAcceptedAt',
+  'integrationContextReadAt',
 ];
 
 /** A cancelled item has ended too, but was never completed. */
