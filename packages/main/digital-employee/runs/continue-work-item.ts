@@ -56,8 +56,8 @@ export class WorkItemContinuation {
   }
 
   /**
-   * Runs the regression again when the item's merge request was merged. Null when the request is still open or there is
-   * none.
+   * Runs the regression again when the item's merge request was merged. Null when there is something for the employee to do:
+   * the request is still open, there is none, or it lacks files that are not committed.
    */
   private async retryRegression(blocked: WorkItem): Promise<RestartedRegression | null> {
     const { contexts, mergeRequests, regression, preparation } = this.needs;
@@ -65,14 +65,16 @@ export class WorkItemContinuation {
     const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
-    const isDelivered = await this.isDelivered(blocked);
+    const missing = await this.findUndelivered(blocked);
+    // No other execution could take them over. Once they are committed, another request is opened.
+    if (request.status === 'merged' && missing === 'files') return null;
     const store = this.needs.getWorkItemStore();
     preparation.requireUnchanged(blocked);
     // Store the state before refusing: it is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
-    if (!rootSessionId || !isDelivered || !hasRegression(item, contexts)) {
+    if (!rootSessionId || missing || !hasRegression(item, contexts)) {
       throw new Error('MR 已合并，请重新开启任务');
     }
 
@@ -86,14 +88,15 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
   }
 
-  /** False when a later run has left work that is in no merge request. */
-  private async isDelivered(item: WorkItem): Promise<boolean> {
+  /** What a later run or the user has left that is in no merge request: a commit, or files that are not committed. */
+  private async findUndelivered(item: WorkItem): Promise<'commit' | 'files' | null> {
     const store = this.needs.getWorkItemStore();
     const { id, worktreePath } = item;
     const lastChange = store.findLastEvent(id, 'status.changed');
-    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return true;
+    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return null;
     const { clean, commit } = await readWorktreeStatus(worktreePath);
-    return clean && commit === commitInRequest(store, item);
+    if (!clean) return 'files';
+    return commit === commitInRequest(store, item) ? null : 'commit';
   }
 
   private async resume(blocked: WorkItem): Promise<StartedRun> {

@@ -14,6 +14,7 @@ import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { findEditedFiles } from '../project/uncommitted-work.ts';
 import { withoutSkills } from '../store/work-item-rows.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { canTransition } from '../store/work-item-transitions.ts';
@@ -133,12 +134,15 @@ export class SessionFollowUps {
     const store = this.needs.getWorkItemStore();
     const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
     if (!request) return;
+    const edited = request.status === 'merged' ? await findEditedFiles(found.worktreePath) : [];
     // If the item was reopened meanwhile, it must not get the request of its earlier execution.
     if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
     if (request.status !== 'merged' && request.status !== 'closed') return;
 
-    if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
+    // With files that the user has edited since, the next check of the request gives the item back.
+    if (edited.length === 0 && this.endWithRequest(item, request, sessionId))
+      await regression.runMergedRegression(item.id, sessionId);
     const isMerged = request.status === 'merged';
     throw new Error(
       isMerged ? '该任务的 MR 已合并；继续修改请创建后续任务' : '该任务的 MR 已关闭；继续修改请创建后续任务',
