@@ -181,7 +181,12 @@ test('a half-written correction of an experience is there again after another pa
   expect(await correct('Run the tests.')).toHaveProperty('value', 'Run all the tests first.');
   const restoring = () => screen.getAllByRole('button', { name: '恢复此版本', hidden: true });
   expect(restoring().map((button) => (button as HTMLButtonElement).disabled)).toEqual([true, false]);
-  fireEvent.click(screen.getByRole('button', { name: '保存新版本', hidden: true }));
+  const save = screen.getByRole('button', { name: '保存新版本', hidden: true });
+  type(screen.getByLabelText('纠正项目经验'), 'x'.repeat(2001));
+  screen.getByText('2001 / 2000');
+  expect(save).toHaveProperty('disabled', true);
+  type(screen.getByLabelText('纠正项目经验'), 'x'.repeat(2000));
+  fireEvent.click(save);
   await waitFor(() => expect(screen.queryByLabelText('纠正项目经验')).toBeNull());
   expect(await correct('Run the tests.')).toHaveProperty('value', 'Run the tests.');
 });
