@@ -424,7 +424,7 @@ test('a correction that the user has made in the worktree is not lost with the m
   correct('corrected');
   await merge();
   await followUp();
-  const error = expect.stringMatching(/^MR 已合并，但不包含.*未提交的修改：a\.txt。请继续执行/);
+  const error = expect.stringMatching(/未提交的修改不在已合并的 MR 中：a\.txt。请继续执行/);
   expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error });
 
   rmSync(join(worktree, 'coverage.txt'));

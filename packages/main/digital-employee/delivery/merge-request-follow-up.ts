@@ -126,7 +126,7 @@ export class MergeRequestFollowUp {
   /** The user has corrected files after the delivery. The employee commits them when the item is continued. */
   private giveBack(item: WorkItem, request: MergeRequestInfo, edited: string[]): void {
     const store = this.needs.getWorkItemStore();
-    const message = `MR 已合并，但不包含任务 Worktree 中未提交的修改：${listOfFiles(edited)}。请继续执行，由员工提交后通过新的 MR 交付`;
+    const message = `任务 Worktree 中未提交的修改不在已合并的 MR 中：${listOfFiles(edited)}。请继续执行，由员工提交后通过新的 MR 交付`;
     const sessionId = actorOf(item);
     store.transaction(() => {
       store.update(item.id, { ...mergeRequestFields(request), error: message });

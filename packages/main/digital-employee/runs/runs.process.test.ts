@@ -244,6 +244,29 @@ test('an item whose worktree was deleted goes on in a new one, and keeps its ope
   expect(existsSync(join(worktreePath ?? '', 'one.txt'))).toBe(true);
 });
 
+test('an employee delivers the correction that the user has made before the merge', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath, rootSessionId, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
+  writeFileSync(join(worktreePath ?? '', 'one.txt'), 'corrected');
+  for (const request of await requests.open()) await requests.merge(request);
+  await at.tick();
+  await at.reaches(id, 'BLOCKED');
+
+  const sessionId = rootSessionId ?? '';
+  const followUp = { workspaceId: at.workspaceId, sessionId };
+  expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject({ code: 0 });
+  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
+  at.model.reply(bash('git commit --quiet --all --message Correct'), SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(delivered.mrUrl).not.toBe(mrUrl);
+  expect(requests.git('show', `${branchName}:one.txt`)).toBe('corrected');
+});
+
 test('a continued employee is told what stopped its last delivery, until it has delivered', async () => {
   const { repository } = await hostedProject();
   const at = await employeeAtWork(repository.folder);

@@ -140,9 +140,10 @@ export class SessionFollowUps {
     const item = store.update(found.id, mergeRequestFields(request));
     if (request.status !== 'merged' && request.status !== 'closed') return;
 
-    // With files that the user has edited since, the next check of the request gives the item back.
-    if (edited.length === 0 && this.endWithRequest(item, request, sessionId))
-      await regression.runMergedRegression(item.id, sessionId);
+    // The user has corrected files since the delivery. Their commit goes into another request.
+    if (edited.length > 0) return;
+
+    if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
     const isMerged = request.status === 'merged';
     throw new Error(
       isMerged ? '该任务的 MR 已合并；继续修改请创建后续任务' : '该任务的 MR 已关闭；继续修改请创建后续任务',
