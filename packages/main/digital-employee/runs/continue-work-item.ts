@@ -4,7 +4,7 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { commitInRequest } from '../delivery/request-events.ts';
+import { commitInRequest, EDITED_AFTER_DELIVERY } from '../delivery/request-events.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -95,7 +95,8 @@ export class WorkItemContinuation {
     const lastChange = store.findLastEvent(id, 'status.changed');
     if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return null;
     const { clean, commit } = await readWorktreeStatus(worktreePath);
-    if (!clean) return 'files';
+    // The user may have undone the edits meanwhile. Then the run only ends the item.
+    if (!clean || lastChange?.payload.reason === EDITED_AFTER_DELIVERY) return 'files';
     return commit === commitInRequest(store, item) ? null : 'commit';
   }
 

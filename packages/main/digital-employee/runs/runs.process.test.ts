@@ -244,19 +244,25 @@ test('an item whose worktree was deleted goes on in a new one, and keeps its ope
   expect(existsSync(join(worktreePath ?? '', 'one.txt'))).toBe(true);
 });
 
-test('an employee delivers the correction that the user has made before the merge', async () => {
+/** A delivered task whose file `one.txt` the user has corrected before its request was merged. */
+async function mergedWithoutCorrection() {
   const { repository, requests } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
   const id = await at.create();
   at.model.reply(commit('one.txt'), SUMMARY);
   await at.start(id);
-  const { worktreePath, rootSessionId, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
-  writeFileSync(join(worktreePath ?? '', 'one.txt'), 'corrected');
+  const { worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const file = join(worktreePath ?? '', 'one.txt');
+  const delivered = readFileSync(file);
+  writeFileSync(file, 'corrected');
   for (const request of await requests.open()) await requests.merge(request);
   await at.tick();
-  await at.reaches(id, 'BLOCKED');
+  const { rootSessionId, mrUrl } = await at.reaches(id, 'BLOCKED');
+  return { at, id, requests, sessionId: rootSessionId ?? '', mrUrl, undo: () => writeFileSync(file, delivered) };
+}
 
-  const sessionId = rootSessionId ?? '';
+test('an employee delivers the correction that the user has made before the merge', async () => {
+  const { at, id, requests, sessionId, mrUrl } = await mergedWithoutCorrection();
   const followUp = { workspaceId: at.workspaceId, sessionId };
   expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject({ code: 0 });
   await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
@@ -265,6 +271,14 @@ test('an employee delivers the correction that the user has made before the merg
   const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
   expect(delivered.mrUrl).not.toBe(mrUrl);
   expect(requests.git('show', `${branchName}:one.txt`)).toBe('corrected');
+});
+
+test('a merged task ends when the user has undone the correction', async () => {
+  const { at, id, undo } = await mergedWithoutCorrection();
+  undo();
+  at.model.reply('Nothing to do.');
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'MERGED')).toMatchObject({ error: null, detail: { delivery: { summary: 'c' } } });
 });
 
 test('a continued employee is told what stopped its last delivery, until it has delivered', async () => {
