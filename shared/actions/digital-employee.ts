@@ -24,6 +24,8 @@ import type { Request } from './action.ts';
 type InWorkspace = { workspaceId: string };
 type Item = InWorkspace & { id: string };
 type InSession = InWorkspace & { sessionId: string };
+/** The question of an earlier refusal with the code `NEEDS_CONSENT`, to which the user has said yes. */
+type Consent = { allowed?: string };
 
 type BranchMode = 'new' | 'reuse';
 type SessionWorkItem = WorkItem & { executionAgent: ExecutionAgent };
@@ -80,7 +82,7 @@ export interface DigitalEmployeeActions {
   >;
   'digitalEmployee:listTargetBranches': Request<Item, { defaultBranch: string; branches: string[] }>;
   'digitalEmployee:reopenWorkItem': Request<
-    Item & { reason: string; sourceBranch?: string; targetBranch?: string; branchMode?: BranchMode },
+    Item & Consent & { reason: string; sourceBranch?: string; targetBranch?: string; branchMode?: BranchMode },
     StartedRun
   >;
   'digitalEmployee:createWorkItem': Request<
@@ -108,9 +110,8 @@ export interface DigitalEmployeeActions {
   'digitalEmployee:updateWorkItem': Request<Item & { patch: WorkItemEdit }, { item: WorkItem }>;
   'digitalEmployee:deleteWorkItem': Request<Item, { item: WorkItem }>;
   'digitalEmployee:setStatus': Request<Item & { status: string; payload?: unknown }, { item: WorkItem }>;
-  /** With `allowed`, the user has said yes to this question of an earlier refusal with the code `NEEDS_CONSENT`. */
-  'digitalEmployee:startWorkItem': Request<Item & { directory?: string; allowed?: string }, StartedRun>;
-  'digitalEmployee:continueWorkItem': Request<Item, StartedRun>;
+  'digitalEmployee:startWorkItem': Request<Item & Consent & { directory?: string }, StartedRun>;
+  'digitalEmployee:continueWorkItem': Request<Item & Consent, StartedRun>;
   'digitalEmployee:retryMergeRequest': Request<Item, { item: WorkItem }>;
   /** The delivered files that would be lost with the item's worktree, because git ignores them. */
   'digitalEmployee:listOnlyCopies': Request<Item, { files: string[] }>;

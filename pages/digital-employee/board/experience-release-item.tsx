@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Disclosure } from '../form/disclosure.tsx';
+import { excessOf } from '../form/text-excess.ts';
 import { keepExperience, keptExperience } from '../model/kept-experience.ts';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { labelOf, learningKindLabels, learningStatusLabels } from '../model/work-item-labels.ts';
@@ -105,6 +106,7 @@ function RevisionEditor({ board, revision, onWrite, onClose }: RevisionEditorPro
   const { t } = useTranslation();
   const busy = useStore(board.view, (view) => view.busy);
   const { id, text } = revision;
+  const excess = excessOf(text, MAX_CONTENT_LENGTH);
   const save = async () => {
     if (await board.reviseLearning(id, text)) onClose();
   };
@@ -113,13 +115,19 @@ function RevisionEditor({ board, revision, onWrite, onClose }: RevisionEditorPro
       <Input.TextArea
         autoFocus
         aria-label={t('halden.digitalEmployeeRelease.editExperience')}
-        maxLength={MAX_CONTENT_LENGTH}
+        status={excess && 'error'}
         autoSize={{ minRows: 3, maxRows: 12 }}
         value={text}
         onChange={({ target }) => onWrite(target.value)}
       />
+      {excess && <p className="mt-1 text-cap text-ink-3">{excess}</p>}
       <div className="mt-2 flex gap-2">
-        <ActionButton look="primary" busy={busy} disabled={!text.trim()} onClick={() => void save()}>
+        <ActionButton
+          look="primary"
+          busy={busy}
+          disabled={!text.trim() || excess !== undefined}
+          onClick={() => void save()}
+        >
           {t('halden.digitalEmployeeRelease.save')}
         </ActionButton>
         <Button size="small" onClick={onClose}>

@@ -118,17 +118,29 @@ test('the question before a clean-up names the delivered files that are lost wit
   await waitFor(() => expect(host.got('digitalEmployee:cleanupWorktree')).toHaveLength(1));
 });
 
-test('a task starts only once the user has allowed what its project names', async () => {
+test.each([
+  ['执行任务', 'READY', START],
+  ['继续执行', 'BLOCKED', 'digitalEmployee:continueWorkItem'],
+  ['重新开启并执行', 'CLOSED', REOPEN],
+] as const)('“%s” works only once the user has allowed what the project names', async (name, status, request) => {
   const question = 'Allow this?\nsh -c a?b';
   const answers = [{ code: NEEDS_CONSENT, data: null, msg: question }, failure('未登录')];
-  const { host } = await openItem(workItem({ status: 'READY' }), { [START]: () => answers.shift() });
-  await click('执行任务');
+  const { host } = await openItem(workItem({ status }), {
+    [BRANCHES]: () => success({ defaultBranch: 'main', branches: ['main'] }),
+    [request]: () => answers.shift(),
+  });
+  if (status === 'CLOSED') {
+    await click('重新开启');
+    type(await screen.findByLabelText('重新开启原因'), 'Again');
+    await waitFor(() => expect(screen.getByRole('button', { name })).toHaveProperty('disabled', false));
+  }
+  await click(name);
   const shown = await screen.findByText(/sh -c a\?b/, { selector: '.ant-modal-confirm p' });
-  expect(host.got(START)).toHaveLength(1);
+  expect(host.got(request)).toHaveLength(1);
   const dialogOfQuestion = within(shown.closest<HTMLElement>('[role=dialog]') ?? shown);
-  await userEvent.click(dialogOfQuestion.getByRole('button', { name: '执行任务' }));
-  await waitFor(() => expect(host.got(START)).toHaveLength(2));
-  expect(host.got(START)[1]).toMatchObject({ id: 'item', allowed: question });
+  await userEvent.click(dialogOfQuestion.getByRole('button', { name }));
+  await waitFor(() => expect(host.got(request)).toHaveLength(2));
+  expect(host.got(request)[1]).toMatchObject({ id: 'item', allowed: question });
 });
 
 test('only web pages open from a merge request', async () => {
@@ -169,7 +181,12 @@ test('a half-written correction of an experience is there again after another pa
   expect(await correct('Run the tests.')).toHaveProperty('value', 'Run all the tests first.');
   const restoring = () => screen.getAllByRole('button', { name: '恢复此版本', hidden: true });
   expect(restoring().map((button) => (button as HTMLButtonElement).disabled)).toEqual([true, false]);
-  fireEvent.click(screen.getByRole('button', { name: '保存新版本', hidden: true }));
+  const save = screen.getByRole('button', { name: '保存新版本', hidden: true });
+  type(screen.getByLabelText('纠正项目经验'), 'x'.repeat(2001));
+  screen.getByText('2001 / 2000');
+  expect(save).toHaveProperty('disabled', true);
+  type(screen.getByLabelText('纠正项目经验'), 'x'.repeat(2000));
+  fireEvent.click(save);
   await waitFor(() => expect(screen.queryByLabelText('纠正项目经验')).toBeNull());
   expect(await correct('Run the tests.')).toHaveProperty('value', 'Run the tests.');
 });

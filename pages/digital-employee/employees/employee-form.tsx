@@ -11,6 +11,7 @@ import { type TypedInput, useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import { Notice } from '../form/notice.tsx';
+import { excessOf } from '../form/text-excess.ts';
 import { TickField } from '../form/tick-field.tsx';
 import { workspaceName } from '../form/workspace-name.ts';
 import type { EmployeeDraft } from '../model/employee-rules.ts';
@@ -44,6 +45,8 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
+  const descriptionExcess = excessOf(draft.description, MAX_DESCRIPTION_LENGTH);
+  const ready = draft.name.trim() !== '' && !descriptionExcess;
   const { onInput, leave } = useTypedInput({ typedBefore, stored: true });
   useImperativeHandle(ref, () => leave);
   useReturnFocus();
@@ -58,7 +61,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
         className="grid min-w-0 gap-4 rounded-12 border border-line p-4"
         onSubmit={(event) => {
           event.preventDefault();
-          if (draft.name.trim()) onSave();
+          if (ready) onSave();
         }}
       >
         <h2 id={heading} className="text-title">
@@ -88,12 +91,12 @@ export function EmployeeForm(props: EmployeeFormProps) {
             />
           </div>
         </div>
-        <Field label={t('halden.employeeManagement.responsibilities')}>
+        <Field label={t('halden.employeeManagement.responsibilities')} hint={descriptionExcess}>
           {(id) => (
             <Input.TextArea
               id={id}
               rows={4}
-              maxLength={MAX_DESCRIPTION_LENGTH}
+              status={descriptionExcess && 'error'}
               value={draft.description}
               onChange={({ target }) => onChange({ description: target.value })}
             />
@@ -120,7 +123,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
           <Button look="text" disabled={saving} onClick={onCancel}>
             {t('halden.employeeManagement.cancel')}
           </Button>
-          <Button type="submit" look="primary" busy={saving} disabled={!draft.name.trim()}>
+          <Button type="submit" look="primary" busy={saving} disabled={!ready}>
             {t(saving ? 'halden.employeeManagement.saving' : 'halden.employeeManagement.saveEmployee')}
           </Button>
         </div>

@@ -128,6 +128,20 @@ test('a new employee that the host refuses stays in its form', async () => {
   });
 });
 
+test('pasted responsibilities that are too long stay whole, and are not saved before they are shorter', async () => {
+  const onSave = show();
+  await press('编辑员工');
+  await userEvent.clear(field('职责与工作要求'));
+  await userEvent.click(field('职责与工作要求'));
+  await userEvent.paste('x'.repeat(2001));
+  screen.getByText('2001 / 2000');
+  expect(field('职责与工作要求')).toHaveProperty('value.length', 2001);
+  expect(screen.getByRole('button', { name: '保存员工' })).toHaveProperty('disabled', true);
+  type('职责与工作要求', 'x'.repeat(2000));
+  await press('保存员工');
+  expect(onSave.mock.calls[0]?.[0].description).toHaveLength(2000);
+});
+
 test('selecting another employee asks before it discards what was typed', async () => {
   show();
   await userEvent.click(screen.getByRole('button', { name: '新建员工' }));

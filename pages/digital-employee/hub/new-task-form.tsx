@@ -10,6 +10,7 @@ import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
+import { excessOf } from '../form/text-excess.ts';
 import { workspaceName } from '../form/workspace-name.ts';
 import { isGitWorkspace, type WorkspaceCapabilities } from '../model/employee-rules.ts';
 import { assignableEmployees, type NewTaskDraft } from '../model/new-task.ts';
@@ -118,9 +119,6 @@ export function NewTaskForm(props: NewTaskFormProps) {
     </ConfigProvider>
   );
 }
-
-/** A pasted text that is too long stays whole, and its length is shown until the user has shortened it. */
-const excessOf = (text: string, max: number) => (text.length > max ? `${text.length} / ${max}` : undefined);
 
 function PlaceFields(props: Omit<NewTaskFormProps, 'ref'> & { assignable: readonly EmployeeRecord[] }) {
   const { draft, busy, assignable, workspaces, workspaceCapabilities, onChange } = props;

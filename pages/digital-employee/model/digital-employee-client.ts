@@ -35,7 +35,11 @@ export const digitalEmployeeClient = {
     sourceBranch?: string,
     targetBranch?: string,
     branchMode: 'new' | 'reuse' = 'new',
-  ) => callHost('digitalEmployee:reopenWorkItem', { id, workspaceId, reason, sourceBranch, targetBranch, branchMode }),
+    allowed?: string,
+  ) => {
+    const how = { reason, sourceBranch, targetBranch, branchMode };
+    return callHost('digitalEmployee:reopenWorkItem', { id, workspaceId, ...how, allowed });
+  },
   createWorkItem: (input: ParamsOf<'digitalEmployee:createWorkItem'>['input']) =>
     callHost('digitalEmployee:createWorkItem', { input }),
   syncFeedback: (workspaceId: string) => callHost('digitalEmployee:syncFeedback', { workspaceId }),
@@ -57,8 +61,8 @@ export const digitalEmployeeClient = {
     callHost('digitalEmployee:setStatus', { id, workspaceId, status, payload }),
   startWorkItem: (id: string, workspaceId: string, allowed?: string) =>
     callHost('digitalEmployee:startWorkItem', { id, workspaceId, allowed }),
-  continueWorkItem: (id: string, workspaceId: string) =>
-    callHost('digitalEmployee:continueWorkItem', { id, workspaceId }),
+  continueWorkItem: (id: string, workspaceId: string, allowed?: string) =>
+    callHost('digitalEmployee:continueWorkItem', { id, workspaceId, allowed }),
   retryMergeRequest: (id: string, workspaceId: string) =>
     callHost('digitalEmployee:retryMergeRequest', { id, workspaceId }),
   listOnlyCopies: (id: string, workspaceId: string) => callHost('digitalEmployee:listOnlyCopies', { id, workspaceId }),

@@ -54,7 +54,11 @@ interface ActionSteps<Data> {
   failure?: MessageKey;
   /** Runs before the list is read again. */
   done?(data: Data): void;
+  ask?: Ask | undefined;
 }
+
+/** Gets the host's question when the user first has to allow something. */
+type Ask = (question: string) => void;
 
 type Answer<Data> = ActionResult<Data> | ActionResult<null>;
 
@@ -127,21 +131,15 @@ export class WorkItemBoard {
     this.view.setState({ actionError: failure || i18n.t('halden.digitalEmployeeRelease.loadFailed') });
   }
 
-  /**
-   * @param ask Called with the host's question when the user first has to allow something.
-   * @param allowed The question to which the user has said yes.
-   */
-  execute(id: string, ask?: (question: string) => void, allowed?: string): Promise<boolean> {
-    const send = async () => {
-      const answer = await client.startWorkItem(id, this.workspaceId, allowed);
-      if (answer.code === NEEDS_CONSENT) ask?.(answer.msg);
-      return answer;
-    };
-    return this.act(send, { failure: 'halden.digitalEmployeeText.text052' });
+  /** @param allowed The question to which the user has said yes. */
+  execute(id: string, ask?: Ask, allowed?: string): Promise<boolean> {
+    const send = () => client.startWorkItem(id, this.workspaceId, allowed);
+    return this.act(send, { failure: 'halden.digitalEmployeeText.text052', ask });
   }
 
-  continue(id: string): Promise<boolean> {
-    return this.act(() => client.continueWorkItem(id, this.workspaceId));
+  /** The parameters are those of `execute`. */
+  continue(id: string, ask?: Ask, allowed?: string): Promise<boolean> {
+    return this.act(() => client.continueWorkItem(id, this.workspaceId, allowed), { ask });
   }
 
   retryDelivery(id: string): Promise<boolean> {
@@ -202,13 +200,18 @@ export class WorkItemBoard {
     }
   }
 
-  /** Resolves to the id of the new session, or to null when it failed or the user has left the board. */
-  async reopen(id: string, how: Reopening): Promise<string | null> {
+  /**
+   * Resolves to the id of the new session, or to null when it failed or the user has left the board. The last two parameters
+   * are those of `execute`.
+   */
+  async reopen(id: string, how: Reopening, ask?: Ask, allowed?: string): Promise<string | null> {
     const { reason, sourceBranch, targetBranch, branchMode } = how;
+    const branches = [sourceBranch, targetBranch, branchMode] as const;
     let sessionId: string | null = null;
-    await this.act(() => client.reopenWorkItem(id, this.workspaceId, reason, sourceBranch, targetBranch, branchMode), {
+    await this.act(() => client.reopenWorkItem(id, this.workspaceId, reason, ...branches, allowed), {
       failure: 'halden.digitalEmployeeText.text055',
       done: ({ session }) => (sessionId = session.id),
+      ask,
     });
     return this.started ? sessionId : null;
   }
@@ -250,11 +253,12 @@ export class WorkItemBoard {
    * it worked; if not, the view says why.
    */
   private async act<Data>(send: () => Promise<Answer<Data>>, steps: ActionSteps<Data> = {}): Promise<boolean> {
-    const { failure = 'halden.digitalEmployeeRelease.failed', done } = steps;
+    const { failure = 'halden.digitalEmployeeRelease.failed', done, ask } = steps;
     this.view.setState({ busy: true, actionError: null });
     let actionError: string | null = null;
     try {
       const { code, data, msg } = await send();
+      if (code === NEEDS_CONSENT) ask?.(msg);
       if (code !== 0) actionError = msg || i18n.t(failure);
       else if (data) done?.(data);
     } catch (error) {

@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { Notice } from '../form/notice.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { workItemBlockedReason } from '../model/work-item-events.ts';
@@ -18,6 +17,7 @@ import { Section } from './sections.tsx';
 import { TaskActions } from './task-actions.tsx';
 import { TaskExperience } from './task-experience.tsx';
 import { TaskFacts } from './task-facts.tsx';
+import { useConsent } from './use-consent.tsx';
 import { useQuestion } from './use-question.ts';
 import { WorkItemBadge } from './work-item-badge.tsx';
 import { WorkItemDialog } from './work-item-dialog.tsx';
@@ -113,20 +113,15 @@ function StatusRow(props: PartProps & { onEdit(): void; onOpenSession(sessionId:
 function Actions(props: PartProps & { gitRepository: boolean; onReopen(): void }) {
   const { item, board, gitRepository, onReopen } = props;
   const { t } = useTranslation();
-  const confirm = useConfirm();
+  const askToAllow = useConsent();
   const { busy, actionError, refreshError, historyError } = useStore(board.view);
   const error = actionError ?? refreshError ?? historyError;
   if (gitRepository && !error && workItemActions(item, gitRepository).length === 0) return null;
 
-  const start = (id: string, allowed?: string) => void board.execute(id, askToAllow, allowed);
-  const askToAllow = (question: string) => {
-    const onConfirm = async () => {
-      start(item.id, question);
-      return true;
-    };
-    const details = <p className="max-h-58 overflow-y-auto whitespace-pre-line text-ink-2 wrap-anywhere">{question}</p>;
-    const execute = t('halden.employeeTaskActions.execute');
-    confirm({ title: execute, details, confirmText: execute, onConfirm });
+  const run = (action: 'execute' | 'continue', allowed?: string) => {
+    const name = t(`halden.employeeTaskActions.${action}`);
+    const ask = (question: string) => askToAllow(name, question, (answered) => run(action, answered));
+    void board[action](item.id, ask, allowed);
   };
   return (
     <Section title={t('halden.employeeTaskActions.management')}>
@@ -134,8 +129,8 @@ function Actions(props: PartProps & { gitRepository: boolean; onReopen(): void }
         task={item}
         busy={busy}
         gitRepository={gitRepository}
-        onStart={start}
-        onContinue={(id) => void board.continue(id)}
+        onStart={() => run('execute')}
+        onContinue={() => run('continue')}
         onRetry={(id) => void board.retryDelivery(id)}
         onReopen={onReopen}
         onStatus={(id, status) => void board.setStatus(id, status)}

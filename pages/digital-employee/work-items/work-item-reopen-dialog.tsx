@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import type { Reopening, WorkItemBoard } from '../model/work-item-board.ts';
+import { useConsent } from './use-consent.tsx';
 import { WorkItemFormDialog } from './work-item-form-dialog.tsx';
 
 interface WorkItemReopenDialogProps {
@@ -16,6 +17,8 @@ interface WorkItemReopenDialogProps {
 /** Starts a finished item again, in a new execution and a new session. */
 export function WorkItemReopenDialog({ board, item, onClose, onOpenSession }: WorkItemReopenDialogProps) {
   const { t } = useTranslation();
+  const askToAllow = useConsent();
+  const submitText = t('halden.digitalEmployeeText.text151');
   /** Null while the branches are loading. */
   const [branches, setBranches] = useState<string[] | null>(null);
   const [form, setForm] = useState<Reopening>({ reason: '', branchMode: 'new', sourceBranch: '', targetBranch: '' });
@@ -31,8 +34,9 @@ export function WorkItemReopenDialog({ board, item, onClose, onOpenSession }: Wo
   });
   useEffect(() => void loadBranches(), []);
 
-  async function submit() {
-    const sessionId = await board.reopen(item.id, { ...form, reason: form.reason.trim() });
+  async function submit(allowed?: string) {
+    const ask = (question: string) => askToAllow(submitText, question, (answered) => void submit(answered));
+    const sessionId = await board.reopen(item.id, { ...form, reason: form.reason.trim() }, ask, allowed);
     if (sessionId === null) return;
     onClose();
     onOpenSession(sessionId);
@@ -51,7 +55,7 @@ export function WorkItemReopenDialog({ board, item, onClose, onOpenSession }: Wo
       heading={`${t('halden.digitalEmployeeText.text079')} ${item.sourceKey}`}
       note={t('halden.digitalEmployeeText.text140')}
       width={520}
-      submitText={t('halden.digitalEmployeeText.text151')}
+      submitText={submitText}
       ready={ready}
       onSubmit={submit}
       onClose={onClose}

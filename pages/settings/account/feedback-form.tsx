@@ -17,6 +17,8 @@ const MAX_FEEDBACK_LENGTH = 500;
 
 export function FeedbackForm({ text, setText, submitting, setSubmitting }: FeedbackDraft) {
   const { t } = useTranslation();
+  // A pasted text stays whole until the user has shortened it.
+  const isTooLong = text.length > MAX_FEEDBACK_LENGTH;
 
   async function submit() {
     setSubmitting(true);
@@ -36,7 +38,7 @@ export function FeedbackForm({ text, setText, submitting, setSubmitting }: Feedb
       <p className="mt-1 mb-3 text-ink-3 text-row">{t('feedback.description')}</p>
       <Input.TextArea
         rows={4}
-        maxLength={MAX_FEEDBACK_LENGTH}
+        status={isTooLong ? 'error' : ''}
         readOnly={submitting}
         aria-label={t('feedback.submitForm')}
         placeholder={t('feedback.placeholder')}
@@ -48,7 +50,7 @@ export function FeedbackForm({ text, setText, submitting, setSubmitting }: Feedb
         <span className="text-cap text-ink-3 tabular-nums">
           {text.length} / {MAX_FEEDBACK_LENGTH}
         </span>
-        <Button look="primary" busy={submitting} onClick={() => void submit()}>
+        <Button look="primary" busy={submitting} disabled={isTooLong} onClick={() => void submit()}>
           {t('common.submit')}
         </Button>
       </div>

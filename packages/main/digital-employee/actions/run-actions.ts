@@ -59,7 +59,7 @@ export function registerRunActions(actions: ActionDispatcher, needs: Needs): voi
       if (branchMode !== 'new' && branchMode !== 'reuse') throw new Refusal('branchMode 必须是 new 或 reuse');
       guards.requireLocalWorkspace(params.workspaceId);
       const { id } = guards.requireOwnedWorkItem(params.id, params.workspaceId);
-      return reopening.reopenEndedWorkItem(id, { reason, sourceBranch, targetBranch, branchMode });
+      return reopening.reopenEndedWorkItem(id, { reason, sourceBranch, targetBranch, branchMode }, params.allowed);
     }),
   );
 
@@ -76,7 +76,8 @@ export function registerRunActions(actions: ActionDispatcher, needs: Needs): voi
     answer(500, () => {
       requireTexts('id 不能为空', params.id);
       guards.requireLocalWorkspace(params.workspaceId);
-      return continuation.continueWorkItemExecution(guards.requireOwnedWorkItem(params.id, params.workspaceId).id);
+      const { id } = guards.requireOwnedWorkItem(params.id, params.workspaceId);
+      return continuation.continueWorkItemExecution(id, params.allowed);
     }),
   );
 

@@ -414,6 +414,48 @@ test('a delivery opens one password dialog, and a closed one gives the item back
   expect(opened()).toBe(2);
 });
 
+test('a correction that the user has made in the worktree is not lost with the merge', async () => {
+  const { worktree, write, inWorktree, run, merge, followUp, item, requests } = await runningItem();
+  const correct = (text: string) => writeFileSync(join(worktree, 'a.txt'), text);
+  write('fix');
+  const { mrUrl, latestCommitSha } = await run(SUMMARY);
+  // As a hook of the project does. Nobody misses it in the request.
+  writeFileSync(join(worktree, 'coverage.txt'), '90 %');
+  correct('corrected');
+  await merge();
+  await followUp();
+  const error = expect.stringMatching(/未提交的修改不在已合并的 MR 中：a\.txt。请继续执行/);
+  expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error });
+
+  rmSync(join(worktree, 'coverage.txt'));
+  inWorktree('commit', '--quiet', '--all', '--message', 'Correct it');
+  const corrected = await run(SUMMARY);
+  expect(corrected).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  expect([corrected.mrUrl, corrected.latestCommitSha]).not.toContain(mrUrl);
+  expect(corrected.latestCommitSha).not.toBe(latestCommitSha);
+  await merge();
+  await followUp();
+  expect(item().status).toBe('MERGED');
+  expect(requests.git('show', 'main:a.txt')).toBe('corrected');
+});
+
+test('a prompt after a correction of the user leaves the record of the delivery, and a merge is still noticed', async () => {
+  const { worktree, write, run, merge, followUp, item } = await runningItem();
+  write('fix');
+  const { mrUrl, latestCommitSha } = await run(SUMMARY);
+  writeFileSync(join(worktree, 'a.txt'), 'corrected');
+  const error = '任务 Worktree 仍有未提交修改：a.txt';
+  const references = expect.arrayContaining([
+    { kind: 'commit', value: latestCommitSha },
+    { kind: 'mr', value: mrUrl },
+  ]);
+  const record = { status: 'BLOCKED', summary: 'c', references };
+  expect(await run('You are welcome.')).toMatchObject({ status: 'BLOCKED', error, detail: { delivery: record } });
+  await merge();
+  await followUp();
+  expect(item()).toMatchObject({ status: 'BLOCKED', error, mrStatus: 'merged' });
+});
+
 test('a merge is noticed after the worktree was deleted by hand', async () => {
   const { commit, run, merge, followUp, worktree, item } = await runningItem();
   commit('fix');

@@ -7,10 +7,12 @@ import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { type MergeRequestInfo, readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
+import { findEditedFiles, listOfFiles } from '../project/uncommitted-work.ts';
 import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { ItemQueue } from './item-queue.ts';
 import type { MergedRegression } from './merged-regression.ts';
+import { EDITED_AFTER_DELIVERY } from './request-events.ts';
 import type { Settlement } from './settlement.ts';
 
 /** Each item starts several programs and requests. */
@@ -38,7 +40,7 @@ export class MergeRequestFollowUp {
   async syncMergeRequests(): Promise<void> {
     const store = this.needs.getWorkItemStore();
     const pending = store.listIdsByStatus('MR_PENDING');
-    const open = store.listIdsByStatus('REVIEW_REQUIRED');
+    const open = [...store.listIdsByStatus('REVIEW_REQUIRED'), ...store.listIdsByStatus('BLOCKED')];
     await Promise.allSettled([
       ...pending.map((id) => this.queue.run(id, () => this.createPendingRequest(id))),
       ...open.map((id) => this.queue.run(id, () => this.syncRequest(id))),
@@ -76,10 +78,17 @@ export class MergeRequestFollowUp {
       item = this.underReview(id);
       if (!item) return;
       const request = await readRequestState(mergeRequests.mergeRequestProviderFor(item), item);
+      const edited = request?.status === 'merged' ? await findEditedFiles(item.worktreePath) : [];
       const current = this.underReview(id, item);
-      if (request && current) this.follow(current, request);
+      if (!request || !current) return;
+      // What has stopped the item is still to be dealt with, whatever becomes of the request.
+      if (current.status === 'BLOCKED')
+        updateIfChanged(this.needs.getWorkItemStore(), current, mergeRequestFields(request));
+      else if (edited.length > 0) this.giveBack(current, request, edited);
+      else this.follow(current, request);
     } catch (error) {
-      if (item && this.underReview(id, item)) this.recordFailure(item, messageOf(error));
+      const current = item && this.underReview(id, item);
+      if (current && current.status !== 'BLOCKED') this.recordFailure(current, messageOf(error));
     } finally {
       inFlight.delete(id);
     }
@@ -115,6 +124,27 @@ export class MergeRequestFollowUp {
     else if (isMerged) captureLearningQuietly(learnings, log, item.id);
   }
 
+  /** The user has corrected files after the delivery. The employee commits them when the item is continued. */
+  private giveBack(item: WorkItem, request: MergeRequestInfo, edited: string[]): void {
+    const store = this.needs.getWorkItemStore();
+    const message = `任务 Worktree 中未提交的修改不在已合并的 MR 中：${listOfFiles(edited)}。请继续执行，由员工提交后通过新的 MR 交付`;
+    const sessionId = actorOf(item);
+    store.transaction(() => {
+      store.update(item.id, { ...mergeRequestFields(request), error: message });
+      markDeliveryStatus(store, item.id, 'BLOCKED');
+      store.appendEvent({
+        ...subjectOf(item),
+        eventType: 'work_item.settlement_failed',
+        actorType: 'system',
+        actorId: sessionId,
+        fromStatus: item.status,
+        toStatus: 'BLOCKED',
+        payload: { message },
+      });
+      store.setStatus(item.id, 'BLOCKED', 'system', sessionId, { reason: EDITED_AFTER_DELIVERY, message });
+    });
+  }
+
   private recordFailure(item: WorkItem, message: string): void {
     const store = this.needs.getWorkItemStore();
     updateIfChanged(store, item, { error: message });
@@ -129,10 +159,12 @@ export class MergeRequestFollowUp {
     });
   }
 
-  /** The item, unless something else has moved it on since `before`. */
+  /** The item, unless its request has ended or something else has moved it on since `before`. */
   private underReview(id: string, before?: WorkItem): WorkItem | null {
     const item = this.needs.getWorkItemStore().findById(id);
-    if (item?.status !== 'REVIEW_REQUIRED' || !item.mrUrl) return null;
+    if (!item?.mrUrl) return null;
+    const hasEnded = item.mrStatus === 'merged' || item.mrStatus === 'closed';
+    if (item.status !== 'REVIEW_REQUIRED' && (item.status !== 'BLOCKED' || hasEnded)) return null;
     return before && before.currentExecutionId !== item.currentExecutionId ? null : item;
   }
 }

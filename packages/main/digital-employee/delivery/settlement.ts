@@ -169,7 +169,10 @@ export class Settlement {
       : classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit: commit });
     if (delivery.kind === 'BLOCKED') {
       this.current(item);
-      this.storeRecord(item.id, 'BLOCKED', outcome);
+      // An open request keeps its commit, whatever has stopped this run.
+      const delivered = commitInRequest(this.store(), item);
+      const run = this.withoutComment(item, commit, outcome);
+      this.storeRecord(item.id, 'BLOCKED', run, delivered, (delivered && item.mrUrl) || undefined);
       throw new UndeliverableError(clean ? delivery.message : `${delivery.message}：${listOfFiles(uncommitted)}`);
     }
     const privateBranch =
@@ -254,8 +257,7 @@ export class Settlement {
     const store = this.store();
     const requestCommit = commitInRequest(store, item);
     const isUnchanged = requestCommit === commit;
-    // The session only answered a question since then: the summary of the run that made the commit stays.
-    const outcome = isUnchanged ? { ...run, summary: storedSummary(this.current(item).detail) } : run;
+    const outcome = this.withoutComment(item, commit, run);
     if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
     const { status } = this.current(item);
     store.transaction(() => {
@@ -296,6 +298,17 @@ export class Settlement {
       const payload = { mrId: request.id, mrUrl: request.url };
       store.setStatus(item.id, 'REVIEW_REQUIRED', 'system', outcome.sessionId, payload);
     });
+  }
+
+  /**
+   * The outcome with the summary of the run that made the commit, if the session has only answered a question since the
+   * commit was delivered.
+   */
+  private withoutComment(item: WorkItem, commit: string, outcome: Outcome): Outcome {
+    if (commitInRequest(this.store(), item) !== commit) return outcome;
+    const { detail } = this.current(item);
+    const solution = detail.delivery?.summary ?? undefined;
+    return { ...outcome, summary: { ...storedSummary(detail), ...(solution && { solution }) } };
   }
 
   /** The request that takes the commit, or that has ended with it. Null when a new one is needed. */

@@ -1,9 +1,9 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
-import { findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
+import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
-import { ProgramFailure } from '../project/run-program.ts';
+import { ProgramFailure, runProgram } from '../project/run-program.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
@@ -29,6 +29,8 @@ const PUSH_LIMIT_MS = 600_000;
 const REFUSED_PUSH = 1;
 /** Git's exit code of "remote get-url". It is 128 when git cannot read the repository. */
 const NO_SUCH_REMOTE = 2;
+/** Unlike "github-work" or "github.com-work". */
+const DOMAIN_NAME = /\.[a-z]+$/;
 /**
  * Run by git in each submodule that is checked out. Prints its path if `$base` has another commit of it, and neither its
  * remote nor a tag has this one. The user may have pushed it from another clone.
@@ -53,7 +55,7 @@ export class GitMergeRequests implements MergeRequestProvider {
       const advice = isMissing ? '。请为项目添加 origin 远程仓库' : `：\n${messageOf(error)}`;
       throw new Error(`无法读取任务 Git remote，停止 MR 查询${advice}`);
     });
-    const remote = parseOriginRemote(address);
+    const remote = await this.remoteAt(address);
     if (!remote) throw new Error('无法解析任务 Git remote，停止 MR 查询。请将 origin 设为 https:// 或 git@ 开头的地址');
     const target = item.targetBranch?.trim() || null;
     // A branch that was taken over may have ended requests of earlier runs. On any other, an ended request is this
@@ -75,8 +77,10 @@ export class GitMergeRequests implements MergeRequestProvider {
     const { branchName } = item;
     if (!branchName) throw new Error('WorkItem 缺少 Branch');
     const worktree = worktreeOf(item);
+    // A short name would go where git's settings for the branch or the remote say, which may be the target branch.
+    const ref = `refs/heads/${branchName}`;
     const push = async (...options: string[]) => {
-      const args = [...options, '--set-upstream', 'origin', branchName];
+      const args = [...options, '--set-upstream', 'origin', `${ref}:${ref}`];
       await this.logins.push(item, worktree, args, PUSH_LIMIT_MS).catch((error) => Promise.reject(refusalOf(error)));
     };
     await requirePushedSubmodules(worktree, item.detail.baseCommitSha);
@@ -92,7 +96,7 @@ export class GitMergeRequests implements MergeRequestProvider {
         );
       }
       // The employee has amended or rebased its own commits. Nobody else has pushed since then.
-      await push(`--force-with-lease=${branchName}:${missing}`);
+      await push(`--force-with-lease=${ref}:${missing}`);
     }
   }
 
@@ -101,19 +105,32 @@ export class GitMergeRequests implements MergeRequestProvider {
     if (!worktreePath || !branch) throw new Error('WorkItem 缺少 Worktree 或 Branch');
     await this.push(item);
     const address = await originOf(worktreePath);
-    const remote = parseOriginRemote(address);
+    const remote = await this.remoteAt(address);
     if (!remote) throw new Error(`无法解析 Git remote: ${remoteForDisplay(address)}`);
     const target = item.targetBranch?.trim() || (await this.defaultTargetBranch(worktreePath));
     return this.hostingOf(remote, worktreePath).create({ project: remote.project, branch, target, title, description });
   }
 
+  private async remoteAt(address: string): Promise<OriginRemote | null> {
+    const remote = parseOriginRemote(address);
+    if (!remote || !address.trim().startsWith('git@')) return remote;
+    const host = await sshHostOf(remote.host);
+    const service = [cnbHost(this.env), this.githubHost()].find((known) => host === known || host === `ssh.${known}`);
+    // Of a real name, ssh may know another address that answers no requests.
+    return { ...remote, host: service ?? (DOMAIN_NAME.test(remote.host) ? remote.host : host) };
+  }
+
+  private githubHost(): string {
+    return this.env.VELMOR_GITHUB_HOST || 'github.com';
+  }
+
   private hostingOf({ host }: OriginRemote, worktree: string): CodeHosting {
-    const { VELMOR_CNB_API_URL, VELMOR_GITLAB_API_URL, VELMOR_GITHUB_HOST } = this.env;
+    const { VELMOR_CNB_API_URL, VELMOR_GITLAB_API_URL } = this.env;
     if (host === cnbHost(this.env)) {
       const base = VELMOR_CNB_API_URL || `https://api.${host}`;
       return new CnbHosting(base.replace(/\/$/, ''), () => this.cnbToken(host));
     }
-    const github = VELMOR_GITHUB_HOST || 'github.com';
+    const github = this.githubHost();
     if (host.replace(/^www\./, '') === github) return new GithubHosting(github, worktree);
     const base = VELMOR_GITLAB_API_URL || `https://${host}/api/v4`;
     return new GitlabHosting(base.replace(/\/$/, ''), () => this.gitlabToken(host));
@@ -169,9 +186,8 @@ async function requirePushedSubmodules(worktree: string, baseCommit: string | un
 async function findMissingCommit(worktree: string, branch: string): Promise<string | null> {
   const remote = `refs/remotes/origin/${branch}`;
   try {
-    // Also in a clone that follows a single branch, so that the employee can merge it by this name.
-    const fetch = ['fetch', '--no-tags', 'origin', `+refs/heads/${branch}:${remote}`];
-    await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS, isSilent: true });
+    // The employee can then merge it by this name.
+    await fetchBranch(worktree, branch, remote, { timeoutMs: PUSH_LIMIT_MS, isSilent: true });
     if (await isCommitOnHead(worktree, remote, `refs/heads/${branch}`)) return null;
     return await runGit(worktree, ['rev-parse', remote]);
   } catch {
@@ -183,6 +199,12 @@ async function findMissingCommit(worktree: string, branch: string): Promise<stri
 async function hadCommit(worktree: string, branch: string, commit: string): Promise<boolean> {
   const earlier = await runGit(worktree, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--']);
   return earlier.split('\n').includes(commit);
+}
+
+/** The host that a name stands for in the user's ssh configuration, such as "github-work" for a second account. */
+async function sshHostOf(name: string): Promise<string> {
+  const settings = await runProgram('ssh', ['-G', '--', name]).catch(() => '');
+  return /^hostname (\S+)$/m.exec(settings)?.[1]?.toLowerCase() ?? name;
 }
 
 function originOf(worktree: string): Promise<string> {

@@ -184,6 +184,30 @@ it('asks gh for the host of the origin, and says what to do when gh refuses', as
 });
 
 it.each([
+  // As git's users name their second account.
+  ['github-work', 'github.com', 'github.com'],
+  ['work.github.com', 'github.com', 'github.com'],
+  ['github-443', 'ssh.github.com', 'github.com'],
+  // Ssh may have to go to another address than the requests.
+  ['git.example.com', 'ssh.example.com', null],
+])(
+  'finds the service behind the name "%s" of the ssh configuration, which stands for %s',
+  async (name, host, github) => {
+    const { folder } = repositoryWithOrigin(name);
+    const programs = testFolder();
+    const path = process.env.PATH;
+    vi.stubEnv('PATH', `${programs}${delimiter}${path}`);
+    onTestFinished(() => void vi.stubEnv('PATH', path));
+    const answer = `[ "$*" = '-G -- ${name}' ] && printf 'user git\\nhostname ${host}\\nport 22\\n'`;
+    writeFileSync(join(programs, 'ssh'), `#!/bin/sh\n${answer}`, { mode: 0o755 });
+    writeFileSync(join(programs, 'gh'), '#!/bin/sh\necho "[{\\"url\\":\\"https://$GH_HOST/$4\\"}]"', { mode: 0o755 });
+    const found = new GitMergeRequests({ VELMOR_GITLAB_TOKEN: '' }).findByWorkItem(itemOf(folder));
+    if (github) expect(await found).toMatchObject({ url: `https://${github}/group/project` });
+    else await expect(found).rejects.toThrow('缺少代码托管查询授权');
+  },
+);
+
+it.each([
   ['pull request create failed: GraphQL: Title is too long (maximum is 256 characters) (createPullRequest)', true],
   ['HTTP 403: Resource not accessible by personal access token (https://api.github.com/graphql)', true],
   ['HTTP 403: API rate limit exceeded for user ID 1', false],
@@ -226,6 +250,26 @@ it('pushes no tags of the user, whatever git is set to', async () => {
   await new GitMergeRequests({}).push(itemOf(folder));
   expect(git('ls-remote', 'origin')).toContain(`${sha}\trefs/heads/velmor/a`);
   expect(git('ls-remote', '--tags', 'origin')).toBe('');
+});
+
+it.each([
+  ['the branch follows the target branch', ['push.default', 'upstream']],
+  ['the remote sends the branch to the target branch', ['remote.origin.push', 'refs/heads/velmor/a:refs/heads/main']],
+])('pushes to the branch of the task alone when %s', async (_case, setting) => {
+  const { folder, git, commit } = repositoryWithOrigin('git.example.com');
+  const main = git('rev-parse', 'main');
+  const first = commit('a.txt', 'velmor/a');
+  git('config', ...setting);
+  git('branch', '--quiet', '--set-upstream-to=origin/main');
+  const push = () => new GitMergeRequests({}).push(itemOf(folder));
+  const hosted = () => git('ls-remote', '--heads', 'origin').split('\n');
+  await push();
+  expect(hosted()).toEqual([`${main}\trefs/heads/main`, `${first}\trefs/heads/velmor/a`]);
+
+  git('branch', '--quiet', '--set-upstream-to=origin/main');
+  git('commit', '--quiet', '--amend', '--message', 'Amended');
+  await push();
+  expect(hosted()).toEqual([`${main}\trefs/heads/main`, `${git('rev-parse', 'HEAD')}\trefs/heads/velmor/a`]);
 });
 
 it('never repeats the credentials of an origin', async () => {

@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { readBoardFile } from '../../browser/boards/board-file.ts';
 import { runGit } from './run-git.ts';
+import { isCompleteWorktree } from './worktree-checkout.ts';
 
 /** Filters such as that of git-lfs run for each file. */
 const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
@@ -59,6 +60,19 @@ export async function findUncommittedWork(worktree: string, delivered: readonly 
     else if (change.state !== NEW || !(await isBoardOfUser(worktree, change.path))) work.push(change.path);
   }
   return modified.length > 0 ? [...work, ...(await findChanged(worktree, modified))] : work;
+}
+
+/**
+ * The files of the last commit that somebody has edited since. New files are not among them, because hooks of the project
+ * leave some behind. Empty for a worktree that was deleted.
+ */
+export async function findEditedFiles(worktree: string | null): Promise<string[]> {
+  if (!worktree || !isCompleteWorktree(worktree)) return [];
+  const added = (await listChanges(worktree)).filter(({ state }) => state === NEW);
+  return findUncommittedWork(
+    worktree,
+    added.map(({ path }) => path),
+  );
 }
 
 /** For a message. The employee and the user need no more names to find out what was left. */

@@ -23,7 +23,9 @@ function mergedWhileBlocked(...way: WorkItemStatus[]) {
     getWorkItemStore,
     contexts,
     // Only a new run needs the others.
-    ...({} as Omit<ConstructorParameters<typeof RunPreparation>[0], 'getWorkItemStore' | 'contexts'>),
+    ...({
+      allowedConnections: { requireAllowed: () => {} },
+    } as unknown as Omit<ConstructorParameters<typeof RunPreparation>[0], 'getWorkItemStore' | 'contexts'>),
   });
   const continuation = new WorkItemContinuation({
     getWorkItemStore,

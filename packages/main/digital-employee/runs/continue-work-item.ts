@@ -4,7 +4,7 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { commitInRequest } from '../delivery/request-events.ts';
+import { commitInRequest, EDITED_AFTER_DELIVERY } from '../delivery/request-events.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -34,7 +34,8 @@ interface RestartedRegression {
 export class WorkItemContinuation {
   constructor(private readonly needs: Needs) {}
 
-  async continueWorkItemExecution(id: string): Promise<StartedRun | RestartedRegression> {
+  /** @param allowed The question of an earlier refusal, to which the user has said yes. */
+  async continueWorkItemExecution(id: string, allowed?: string): Promise<StartedRun | RestartedRegression> {
     const { preparation, preparing } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
     if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) throw new Error('WorkItem 正在启动中，请勿重复提交');
@@ -44,7 +45,7 @@ export class WorkItemContinuation {
 
     startingWorkItems.add(id);
     try {
-      const prepared = preparation.ensureEmployeeContext(item);
+      const prepared = preparation.ensureEmployeeContext(item, allowed);
       return (await this.retryRegression(prepared)) ?? (await this.resume(prepared));
     } catch (error) {
       preparation.recordError(item, error);
@@ -55,8 +56,8 @@ export class WorkItemContinuation {
   }
 
   /**
-   * Runs the regression again when the item's merge request was merged. Null when the request is still open or there is
-   * none.
+   * Runs the regression again when the item's merge request was merged. Null when there is something for the employee to do:
+   * the request is still open, there is none, or it lacks files that are not committed.
    */
   private async retryRegression(blocked: WorkItem): Promise<RestartedRegression | null> {
     const { contexts, mergeRequests, regression, preparation } = this.needs;
@@ -64,14 +65,16 @@ export class WorkItemContinuation {
     const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
-    const isDelivered = await this.isDelivered(blocked);
+    const missing = await this.findUndelivered(blocked);
+    // No other execution could take them over. Once they are committed, another request is opened.
+    if (request.status === 'merged' && missing === 'files') return null;
     const store = this.needs.getWorkItemStore();
     preparation.requireUnchanged(blocked);
     // Store the state before refusing: it is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
-    if (!rootSessionId || !isDelivered || !hasRegression(item, contexts)) {
+    if (!rootSessionId || missing || !hasRegression(item, contexts)) {
       throw new Error('MR 已合并，请重新开启任务');
     }
 
@@ -85,14 +88,16 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
   }
 
-  /** False when a later run has left work that is in no merge request. */
-  private async isDelivered(item: WorkItem): Promise<boolean> {
+  /** What a later run or the user has left that is in no merge request: a commit, or files that are not committed. */
+  private async findUndelivered(item: WorkItem): Promise<'commit' | 'files' | null> {
     const store = this.needs.getWorkItemStore();
     const { id, worktreePath } = item;
     const lastChange = store.findLastEvent(id, 'status.changed');
-    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return true;
+    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return null;
     const { clean, commit } = await readWorktreeStatus(worktreePath);
-    return clean && commit === commitInRequest(store, item);
+    // The user may have undone the edits meanwhile. Then the run only ends the item.
+    if (!clean || lastChange?.payload.reason === EDITED_AFTER_DELIVERY) return 'files';
+    return commit === commitInRequest(store, item) ? null : 'commit';
   }
 
   private async resume(blocked: WorkItem): Promise<StartedRun> {

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
@@ -13,19 +13,24 @@ import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { isLink, writeAgentConfigAtomic } from '../../tools/mcp/agent-config-file.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
+import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 import { employeeAgentId } from '../skills/employee-agent-id.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 
 /** Both stand in the agent files that earlier versions wrote into the projects. */
 const MARKS_OF_OLD_FILES = ['技能、工作流、项目知识与经验以本次任务提供的执行快照为准', 'hidden: true'];
+/** Contains the worktrees. */
+const OWN_FOLDER = '.velmor';
+/** What a command line has before each of its commands. The same words elsewhere may be part of a commit message. */
+const COMMAND_STARTS = ['', '*&& ', '*|| ', '*; ', '*| ', '*\n', '*('];
 /**
  * All worktrees of a repository share one list of stashes: "git stash pop" would take the changes of the user or of another
  * task. The second pattern is for options of git before the command, such as "-C".
  */
-const NO_STASHES: PermissionRule[] = ['*git stash*', '*git -* stash*'].map((pattern) => {
-  return { permission: 'bash', pattern, action: 'deny' };
-});
+const NO_STASHES = COMMAND_STARTS.flatMap((start) =>
+  ['git stash*', 'git -* stash*'].map((command) => deny('bash', start + command)),
+);
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -54,12 +59,31 @@ export class EmployeeAgents {
     const [shared, own] = [project ? readWorkspaceAgentConfig(project) : {}, readWorkspaceAgentConfig(folder)];
     const config = { ...shared, ...own, agent: { ...fieldsOf(shared.agent), ...fieldsOf(own.agent) } };
     const pathRules = listEmployeeAgentPathRules(config, snapshotRoot, project ? [folder, project] : [folder]);
-    const permission = [...pathRules, ...NO_STASHES];
+    const checkoutRules = project && item.worktreePath ? protectCheckout(project) : [];
+    const permission = [...pathRules, ...checkoutRules, ...NO_STASHES];
     if (item.rootSessionId) {
       await sessions.ensureSessionResourcePermissions(item.workspaceId, item.rootSessionId, folder, permission);
     }
     return { id, permission };
   }
+}
+
+/**
+ * The rules against edits in the user's own checkout, to which an absolute path in the task leads, for example of a stack
+ * trace. The worktree lies inside the project, and a rule that excepts it would also overrule the user's permission mode.
+ * So they name everything beside it, by its first letter.
+ */
+function protectCheckout(project: string): PermissionRule[] {
+  const names = readdirSync(project).filter((name) => !OWN_FOLDER.startsWith(name));
+  const starts = new Set(names.map((name) => (name.startsWith('.') ? name : name.slice(0, 1))));
+  const patterns = [...starts].map((start) => `${join(canonicalPath(project), start)}*`);
+  // A star in a name would match the worktree too.
+  const exact = patterns.filter((pattern) => pattern.indexOf('*') === pattern.length - 1);
+  return exact.flatMap((pattern) => [deny('edit', pattern), deny('write', pattern)]);
+}
+
+function deny(permission: string, pattern: string): PermissionRule {
+  return { permission, pattern, action: 'deny' };
 }
 
 /** Writes an employee's agent into the global configuration, unless the same entry is already there. */

@@ -31,7 +31,8 @@ interface Reused {
 export class WorkItemReopening {
   constructor(private readonly needs: Needs) {}
 
-  async reopenEndedWorkItem(id: string, reopening: Reopening): Promise<StartedRun> {
+  /** @param allowed The question of an earlier refusal, to which the user has said yes. */
+  async reopenEndedWorkItem(id: string, reopening: Reopening, allowed?: string): Promise<StartedRun> {
     const { preparation, preparing, start } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
     const isGit = await needsWorktree(preparation.existing(id).workspacePathSnapshot);
@@ -44,14 +45,19 @@ export class WorkItemReopening {
 
     reopeningWorkItems.add(id);
     try {
-      await this.openExecution(item, wanted, isGit);
+      await this.openExecution(item, wanted, isGit, allowed);
     } finally {
       reopeningWorkItems.delete(id);
     }
     return start.startWorkItemExecution(id);
   }
 
-  private async openExecution(requested: WorkItem, wanted: Reopening, isGit: boolean): Promise<void> {
+  private async openExecution(
+    requested: WorkItem,
+    wanted: Reopening,
+    isGit: boolean,
+    allowed: string | undefined,
+  ): Promise<void> {
     const { preparation } = this.needs;
     const store = this.needs.getWorkItemStore();
     await preparation.installSkills(requested);
@@ -64,7 +70,7 @@ export class WorkItemReopening {
     const sourceBranch = (isReused && previous?.sourceBranch) || wanted.sourceBranch;
 
     const item = preparation.requireUnchanged(requested);
-    const employeeContext = preparation.buildContext(item, isGit);
+    const employeeContext = preparation.buildContext(item, isGit, allowed);
     store.transaction(() => {
       store.learnings.invalidateTaskLearnings(item.id);
       const { id: executionId, executionNumber } = store.createExecution(item.id, {

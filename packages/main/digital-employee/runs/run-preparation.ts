@@ -12,7 +12,7 @@ import { recordBranches } from '../delivery/employee-branch.ts';
 import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { assertWorktreeBinding, createWorkItemWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
-import { isDigitalEmployeeEnabled } from '../project/project-config.ts';
+import { isDigitalEmployeeEnabled, requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import type { AllowedConnections } from './allowed-connections.ts';
 import type { EmployeeAgents } from './employee-agent.ts';
@@ -86,27 +86,32 @@ export class RunPreparation {
     return item;
   }
 
-  /** Builds the context that the execution will store. */
-  buildContext(item: WorkItem, gitRepository: boolean): EmployeeContextSnapshot {
+  /**
+   * Builds the context that the execution will store. Refuses when the project names programs or services that the user has
+   * not allowed yet. As long as there is no execution, a user who does not agree can still edit or delete the item.
+   * @param answered The question of an earlier refusal, to which the user has said yes.
+   */
+  buildContext(item: WorkItem, gitRepository: boolean, answered?: string): EmployeeContextSnapshot {
+    const { workspacePathSnapshot, workspaceId } = item;
     const employee = this.requireAssignment(item);
-    return this.needs.contexts.buildEmployeeContext(item.workspacePathSnapshot, employee, item.workspaceId, {
-      gitRepository,
-    });
-  }
-
-  ensureEmployeeContext(item: WorkItem): WorkItem {
-    if (item.detail.employeeContext) return item;
-    const employeeContext = this.needs.contexts.workItemEmployeeContext(item);
-    return this.store().update(item.id, { detail: { ...item.detail, employeeContext } });
+    const { allowedConnections, contexts } = this.needs;
+    const context = contexts.buildEmployeeContext(workspacePathSnapshot, employee, workspaceId, { gitRepository });
+    allowedConnections.requireAllowed(item, context.config, answered);
+    return context;
   }
 
   /**
-   * Refuses when the item's project names programs or services that the user has not allowed yet.
-   * @param answered The question of an earlier refusal, to which the user has said yes.
+   * Stores the context with which the execution works. Until its first prompt could be made, the user may still have to
+   * correct the project's configuration, which is therefore read again. Refuses like `buildContext`.
    */
-  requireAllowedConnections(item: WorkItem, answered?: string): void {
-    const { allowedConnections, contexts } = this.needs;
-    allowedConnections.requireAllowed(item, contexts.workItemEmployeeContext(item).config, answered);
+  ensureEmployeeContext(item: WorkItem, answered?: string): WorkItem {
+    const { employeeContext: stored, integrationContextReadAt } = item.detail;
+    if (stored && integrationContextReadAt) return item;
+    const context = stored ?? this.needs.contexts.workItemEmployeeContext(item);
+    const { workflowId } = context.config;
+    const config = { ...requireProjectEmployeeConfig(item.workspacePathSnapshot ?? undefined), workflowId };
+    this.needs.allowedConnections.requireAllowed(item, config, answered);
+    return this.store().update(item.id, { detail: { ...item.detail, employeeContext: { ...context, config } } });
   }
 
   async attachFeedbackLog(item: WorkItem): Promise<WorkItem> {

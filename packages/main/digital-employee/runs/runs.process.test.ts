@@ -244,6 +244,43 @@ test('an item whose worktree was deleted goes on in a new one, and keeps its ope
   expect(existsSync(join(worktreePath ?? '', 'one.txt'))).toBe(true);
 });
 
+/** A delivered task whose file `one.txt` the user has corrected before its request was merged. */
+async function mergedWithoutCorrection() {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const file = join(worktreePath ?? '', 'one.txt');
+  const delivered = readFileSync(file);
+  writeFileSync(file, 'corrected');
+  for (const request of await requests.open()) await requests.merge(request);
+  await at.tick();
+  const { rootSessionId, mrUrl } = await at.reaches(id, 'BLOCKED');
+  return { at, id, requests, sessionId: rootSessionId ?? '', mrUrl, undo: () => writeFileSync(file, delivered) };
+}
+
+test('an employee delivers the correction that the user has made before the merge', async () => {
+  const { at, id, requests, sessionId, mrUrl } = await mergedWithoutCorrection();
+  const followUp = { workspaceId: at.workspaceId, sessionId };
+  expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject({ code: 0 });
+  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
+  at.model.reply(bash('git commit --quiet --all --message Correct'), SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(delivered.mrUrl).not.toBe(mrUrl);
+  expect(requests.git('show', `${branchName}:one.txt`)).toBe('corrected');
+});
+
+test('a merged task ends when the user has undone the correction', async () => {
+  const { at, id, undo } = await mergedWithoutCorrection();
+  undo();
+  at.model.reply('Nothing to do.');
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'MERGED')).toMatchObject({ error: null, detail: { delivery: { summary: 'c' } } });
+});
+
 test('a continued employee is told what stopped its last delivery, until it has delivered', async () => {
   const { repository } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
@@ -278,7 +315,8 @@ test('an employee cannot take the stashes, which its worktree shares with the us
   repository.git('stash');
   const at = await employeeAtWork(repository.folder);
   const id = await at.create();
-  const commands = ['git stash pop', 'git add --all && git -C . stash apply', 'git log --oneline'];
+  const mentions = ['git log --oneline', 'git log --oneline --grep "git stash" --invert-grep'];
+  const commands = ['git stash pop', 'git add --all && git -C . stash apply', 'cd . ; git stash', ...mentions];
   at.model.reply(...commands.map(bash), SUMMARY);
   await at.start(id);
   await at.reaches(id, 'COMPLETED');
@@ -286,9 +324,33 @@ test('an employee cannot take the stashes, which its worktree shares with the us
   expect(at.model.calls.flatMap(({ results }) => results)).toEqual([
     refused,
     refused,
-    expect.stringContaining('Add README.md'),
+    refused,
+    ...mentions.map(() => expect.stringContaining('Add README.md')),
   ]);
   expect(repository.git('stash', 'list')).toContain('stash@{0}');
+});
+
+test('an employee changes the file of its worktree, also when the task names that of the user', async () => {
+  const { repository } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const file = join(repository.folder, 'README.md');
+  const edit = (filePath: string): Script => [
+    { call: 'read', input: { filePath } },
+    { call: 'edit', input: { filePath, oldString: 'README.md', newString: 'Fixed' } },
+    { call: 'write', input: { filePath: join(filePath, '../RELEASES.md'), content: 'New' } },
+  ];
+  const id = await at.create();
+  at.model.reply(edit(file), edit('README.md'), bash('git add --all && git commit --quiet -m Fix'), SUMMARY);
+  await at.start(id);
+  const { worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const results = at.model.calls.flatMap((call) => call.results);
+  expect(results.slice(0, 3)).toEqual([
+    expect.stringContaining('README.md'),
+    expect.stringMatching(/^Error: .* deny "edit"/),
+    expect.stringMatching(/^Error: .* deny "write"/),
+  ]);
+  expect(repository.git('status', '--porcelain')).toBe('');
+  expect(readFileSync(join(worktreePath ?? '', 'README.md'), 'utf8')).toBe('Fixed');
 });
 
 test('a task uses what the project names only after the user has seen it, and again after a change', async () => {
@@ -313,7 +375,7 @@ test('a task uses what the project names only after the user has seen it, and ag
     expect(await at.start(id, answered)).toMatchObject({ code: NEEDS_CONSENT, msg: question('one') });
   }
   const { status, error } = await at.item(id);
-  expect([status, error]).toEqual(['READY', question('one')]);
+  expect([status, error]).toEqual(['NEW', question('one')]);
   expect(existsSync(started)).toBe(false);
 
   for (const [task, allowed] of [[id, error ?? ''], [await at.create()]] as const) {
@@ -325,6 +387,44 @@ test('a task uses what the project names only after the user has seen it, and ag
   configure('two');
   expect(await at.start(await at.create())).toMatchObject({ code: NEEDS_CONSENT, msg: question('two') });
   expect(readFileSync(started, 'utf8')).not.toContain('two');
+
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
+  const reopen = (allowed?: string) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
+  const refused = await reopen();
+  expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: question('two') });
+  expect((await at.item(id)).status).toBe('COMPLETED');
+  at.model.reply(SUMMARY);
+  expect(await reopen(refused.msg)).toMatchObject({ code: 0 });
+  await at.reaches(id, 'COMPLETED');
+});
+
+test('a task follows the corrected configuration of its project until it has its first prompt', async () => {
+  const { repository } = await hostedProject();
+  const { connection } = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
+  mkdirSync(join(repository.folder, '.velmor'));
+  const configure = (...tools: string[]) => {
+    const context = tools.map((tool) => ({ connection, label: 'Notes', tool }));
+    const config = { version: 1, integrations: { context } };
+    writeFileSync(join(repository.folder, '.velmor/digital-employee.json'), JSON.stringify(config));
+  };
+  const at = await employeeAtWork(repository.folder);
+  configure('read');
+  const refused = await at.create();
+  expect(await at.start(refused)).toMatchObject({ code: NEEDS_CONSENT });
+  configure();
+  at.model.reply(SUMMARY);
+  expect(await at.start(refused)).toMatchObject({ code: 0 });
+  await at.reaches(refused, 'COMPLETED');
+
+  configure('misspelt');
+  const id = await at.create();
+  expect(await at.start(id, (await at.start(id)).msg)).toMatchObject({ code: 500 });
+  await at.reaches(id, 'BLOCKED');
+  configure('read');
+  at.model.reply(SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  await at.reaches(id, 'COMPLETED');
+  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
 });
 
 test('a tick during a slow read of the context does not settle the former run', async () => {

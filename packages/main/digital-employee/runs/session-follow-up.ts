@@ -14,6 +14,7 @@ import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { findEditedFiles } from '../project/uncommitted-work.ts';
 import { withoutSkills } from '../store/work-item-rows.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { canTransition } from '../store/work-item-transitions.ts';
@@ -133,10 +134,14 @@ export class SessionFollowUps {
     const store = this.needs.getWorkItemStore();
     const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
     if (!request) return;
+    const edited = request.status === 'merged' ? await findEditedFiles(found.worktreePath) : [];
     // If the item was reopened meanwhile, it must not get the request of its earlier execution.
     if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
     if (request.status !== 'merged' && request.status !== 'closed') return;
+
+    // The user has corrected files since the delivery. Their commit goes into another request.
+    if (edited.length > 0) return;
 
     if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
     const isMerged = request.status === 'merged';

@@ -59,9 +59,8 @@ export class WorkItemStart {
     const { id } = before;
     const isGit = await needsWorktree(before.workspacePathSnapshot);
     const requested = preparation.requireUnchanged(before, STARTABLE);
-    const opened = requested.currentExecutionId ? requested : await this.openExecution(requested, isGit);
-    const prepared = preparation.ensureEmployeeContext(opened);
-    preparation.requireAllowedConnections(prepared, allowed);
+    const opened = requested.currentExecutionId ? requested : await this.openExecution(requested, isGit, allowed);
+    const prepared = preparation.ensureEmployeeContext(opened, allowed);
     const item = await preparation.attachFeedbackLog(prepared);
 
     const place = isGit
@@ -77,7 +76,7 @@ export class WorkItemStart {
     return { item: getWorkItemStore().findById(id) ?? item, session };
   }
 
-  private async openExecution(requested: WorkItem, isGit: boolean): Promise<WorkItem> {
+  private async openExecution(requested: WorkItem, isGit: boolean, allowed?: string): Promise<WorkItem> {
     const { preparation, getWorkItemStore } = this.needs;
     await preparation.installSkills(requested);
     const { workspacePathSnapshot } = requested;
@@ -87,7 +86,7 @@ export class WorkItemStart {
       status: 'READY',
       sourceBranch: branch,
       targetBranch: branch,
-      detail: { employeeContext: preparation.buildContext(item, isGit), memoryReferences: [] },
+      detail: { employeeContext: preparation.buildContext(item, isGit, allowed), memoryReferences: [] },
     });
     return preparation.existing(item.id);
   }

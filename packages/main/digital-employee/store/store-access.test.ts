@@ -9,6 +9,7 @@ import { StoreAccess } from './store-access.ts';
 
 const PAGE_BYTES = 4096;
 const MARK = 'mark';
+const EXECUTION_MARK = 'exec';
 const catalogue = new EmployeeCatalogue(() => []);
 const needs = { catalogue, contexts: new EmployeeContexts({ catalogue }) };
 
@@ -20,11 +21,15 @@ function accessTo(file: string, aside: string[] = []): StoreAccess {
 
 const BUG = { workspaceId: 'ws', type: 'bug', title: 'Title' };
 
-/** A closed store with an item whose detail fills many pages. */
+/** A closed store with an item and an execution whose details fill many pages. */
 function filledFile(): string {
   const file = join(testFolder(), 'velmor.sqlite');
   const access = accessTo(file);
-  access.getWorkItemStore().create({ ...BUG, sourceKey: 'long', detail: { solution: MARK.repeat(5000) } });
+  const store = access.getWorkItemStore();
+  store.create({ ...BUG, sourceKey: 'long', detail: { solution: MARK.repeat(5000) } });
+  const { id } = store.create({ ...BUG, sourceKey: 'run' });
+  store.createExecution(id);
+  store.updateCurrentExecution(id, { detail: { solution: EXECUTION_MARK.repeat(5000) } });
   access.close();
   // Otherwise the pages are still in the log.
   const database = new EmployeeDatabase(file);
@@ -45,6 +50,8 @@ it('keeps a sound store', () => {
 /** Finds the pages by what only they contain. */
 const PLACES = {
   'a long detail': (content: Buffer) => Math.floor(content.indexOf(MARK.repeat(500)) / PAGE_BYTES) + 1,
+  'a long detail of an execution': (content: Buffer) =>
+    Math.floor(content.indexOf(EXECUTION_MARK.repeat(500)) / PAGE_BYTES) + 1,
   'an index': (_: Buffer, file: string) => {
     const database = new EmployeeDatabase(file);
     const query = "SELECT rootpage FROM sqlite_master WHERE name = 'idx_work_items_employee_workspace'";

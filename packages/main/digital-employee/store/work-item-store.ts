@@ -40,6 +40,7 @@ const executionResultKeys = [
   'reusableCapability',
   'reusableCapabilityKind',
   'deliveryAcceptedAt',
+  'integrationContextReadAt',
 ];
 
 /** A cancelled item has ended too, but was never completed. */
@@ -219,21 +220,13 @@ export class WorkItemStore {
   }
 
   /**
-   * Reads the items of all workspaces with their indexes and keeps none. Throws when a page of them is damaged, which
+   * Reads the items of all workspaces with their executions and indexes, and keeps none. Throws when a page of them is damaged, which
    * opening the file does not notice. In small steps, so that the caller can pause in between: thousands of items fill
    * more than a hundred megabytes, which take seconds until the system has cached them.
    */
   *readAll(): Generator<void> {
-    const indexes = this.database.prepare(`SELECT list.name, info.name AS first_column
-      FROM pragma_index_list('work_items') list JOIN pragma_index_info(list.name) info ON info.seqno = 0`);
-    for (const { name, first_column: column } of indexes.all()) {
-      this.database.prepare(`SELECT max(length("${column}")) FROM work_items INDEXED BY "${name}"`).get();
-      yield;
-    }
-    // To count the characters of a text, SQLite has to read it. The last column stands behind the big detail.
-    const next = this.database.prepare(`SELECT max(number) AS last, sum(length(detail_json) + length(employee_id))
-      FROM (SELECT rowid AS number, * FROM work_items WHERE rowid > ? ORDER BY rowid LIMIT 10)`);
-    for (let last = next.get(0)?.last; last; last = next.get(last)?.last) yield;
+    yield* this.readTable('work_items', 'employee_id');
+    yield* this.readTable('work_item_executions', 'source_branch');
   }
 
   /** The items of all workspaces, last changed first. */
@@ -712,6 +705,20 @@ export class WorkItemStore {
         WHERE rowid IN (${rows})`)
       .get(value);
     return textsOf(JSON.parse(String(row?.ids)));
+  }
+
+  /** @param lastColumn Stands behind the big detail. */
+  private *readTable(table: string, lastColumn: string): Generator<void> {
+    const indexes = this.database.prepare(`SELECT list.name, info.name AS first_column
+      FROM pragma_index_list('${table}') list JOIN pragma_index_info(list.name) info ON info.seqno = 0`);
+    for (const { name, first_column: column } of indexes.all()) {
+      this.database.prepare(`SELECT max(length("${column}")) FROM ${table} INDEXED BY "${name}"`).get();
+      yield;
+    }
+    // To count the characters of a text, SQLite has to read it.
+    const next = this.database.prepare(`SELECT max(number) AS last, sum(length(detail_json) + length(${lastColumn}))
+      FROM (SELECT rowid AS number, * FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT 10)`);
+    for (let last = next.get(0)?.last; last; last = next.get(last)?.last) yield;
   }
 
   private listedIn(workspaceId: string): Map<string, WorkItem | null> {
