@@ -30,6 +30,8 @@ export class EditorField {
   /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
   private caretAfterDeletion: ((length: number) => number) | null = null;
   private successor: EditorField | null = null;
+  /** The workspace for which a new task is written. A text that an undo brings back into the empty field has its own. */
+  workspaceId = '';
 
   constructor(
     readonly root: HTMLElement,
@@ -245,6 +247,7 @@ export class EditorField {
   step(direction: 'undo' | 'redo'): void {
     const target = this.history.step(direction, this.snapshot());
     if (!target) return;
+    if (this.outline.trim() === '') this.workspaceId = target.workspaceId;
     this.root.replaceChildren(target.content);
     this.lastInput = null;
     this.select(target.selection);
@@ -261,7 +264,7 @@ export class EditorField {
     const content = new DocumentFragment();
     for (const node of this.root.childNodes) content.append(node.cloneNode(true));
     content.normalize();
-    return { content, selection: this.selection };
+    return { content, selection: this.selection, workspaceId: this.workspaceId };
   }
 
   private select({ start, end }: Span): void {

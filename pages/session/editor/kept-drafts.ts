@@ -36,6 +36,8 @@ const NO_CHOICES: TaskChoices = { workspaceId: '' };
 export class KeptDrafts {
   readonly task = createStore(() => (hasStoredDraft(null) && toTask(readUnsentText(TASK))) || NO_CHOICES);
   private selectedWorkspace = '';
+  /** Only its text holds the new task in a workspace that is no longer the selected one. */
+  private heldByText = false;
   private readonly fields = new Map<string | null, EditorField>();
   /** The session under whose id a field was stored last. A new task becomes a session while its field is shown. */
   private readonly storedFor = new WeakMap<EditorField, string | null>();
@@ -74,6 +76,7 @@ export class KeptDrafts {
     const isEmpty = !this.hasNewTask();
     if (isEmpty && sessionId !== null) this.setTask({ workspaceId });
     else if (isEmpty || this.task.getState().workspaceId === '') this.chooseWorkspace(workspaceId);
+    else this.heldByText = true;
   }
 
   /** Call when the user has chosen something for the new task. */
@@ -81,11 +84,15 @@ export class KeptDrafts {
     this.setTask({ ...this.task.getState(), ...choices });
   }
 
-  readonly chooseWorkspace = (workspaceId: string): void => this.choose({ workspaceId });
+  readonly chooseWorkspace = (workspaceId: string): void => {
+    this.heldByText = false;
+    this.choose({ workspaceId });
+  };
 
   /** Call when the field is on the page, and when the new task in it has become a session. */
   show(sessionId: string | null, field: EditorField): void {
     this.shown = { sessionId, field };
+    field.workspaceId = this.task.getState().workspaceId;
     if (this.storedFor.get(field) === sessionId) return;
     // What is stored for a new task would count as the text of the next one.
     this.noteChange(sessionId, field);
@@ -94,6 +101,9 @@ export class KeptDrafts {
 
   /** Call after every change of the field that is shown. */
   noteChange(sessionId: string | null, field: EditorField): void {
+    if (sessionId === null && this.heldByText && field.outline.trim() === '') {
+      this.chooseWorkspace(this.selectedWorkspace);
+    }
     clearTimeout(this.unstored?.timer);
     const now = Date.now();
     const since = this.unstored?.since ?? now;
@@ -155,8 +165,11 @@ export class KeptDrafts {
     this.prepared.set(sessionId, field.outline);
   }
 
-  /** Call after an undo, which may have put the replaced draft into the field. */
+  /** Call after an undo, which may have put the replaced draft, or a text for another workspace, into the field. */
   noteUndo(sessionId: string | null, field: EditorField): void {
+    const { workspaceId } = field;
+    const task = this.task.getState();
+    if (sessionId === null && workspaceId !== task.workspaceId) this.returnTo({ ...task, workspaceId });
     const replaced = readReplaced(sessionId)?.map((leaf) => (typeof leaf === 'string' ? leaf : CHIP_CHARACTER));
     if (replaced?.join('') === field.outline) this.endReplacement(sessionId);
   }
@@ -212,8 +225,15 @@ export class KeptDrafts {
   }
 
   private setTask(task: TaskChoices): void {
+    if (this.shown?.sessionId === null) this.shown.field.workspaceId = task.workspaceId;
     this.task.setState(task, true);
     writeUnsentText(TASK, task.workspaceId ? task : null);
+  }
+
+  /** The text for this task is in its field again. */
+  private returnTo(task: TaskChoices): void {
+    this.setTask(task);
+    this.heldByText = true;
   }
 
   /** The replaced draft is in its field again. */
@@ -221,7 +241,7 @@ export class KeptDrafts {
     writeUnsentText(replacedNameOf(sessionId), null);
     if (sessionId !== null) return;
     const task = toTask(readUnsentText(REPLACED_TASK));
-    if (task) this.setTask(task);
+    if (task) this.returnTo(task);
     writeUnsentText(REPLACED_TASK, null);
   }
 
