@@ -212,6 +212,20 @@ test('Enter sends an "@" inside a word at once, and any text when the search doe
   expect(onSend).toHaveBeenCalledTimes(2);
 });
 
+test('the next prompt waits until the one before it is sent, and the composer says so', () => {
+  const onSend = vi.fn(() => new Promise<void>(() => {}));
+  const { add, send } = showComposer(onSend);
+  add('Describe the photo');
+  send();
+  send();
+  const notice = '上一条消息还在发送，请稍候再发送这一条';
+  expect(screen.queryByText(notice), 'for a double press').toBeNull();
+  add('Then crop it');
+  send();
+  screen.getByText(notice);
+  expect(onSend).toHaveBeenCalledOnce();
+});
+
 test('a new task shows the permission mode of its workspace before the host has answered again', async () => {
   const answers = [Promise.resolve(success({ permissionMode: 'allow' }))];
   const host = { 'halden:getPermissionMode': () => answers.pop() ?? new Promise(() => {}) };
