@@ -163,15 +163,17 @@ describe('the composer', () => {
     expect(model.calls[3]?.prompts).toEqual(['Long', 'urgent', 'private']);
   });
 
-  it.each(['picked', 'stored'])('reports that the %s model was switched off, and holds the queue', async (how) => {
+  it.each(['picked', 'stored', 'queued'])('reports that the %s model is gone, and holds the queue', async (how) => {
     const { cloud, page, program, work, model, view } = await userWithScriptedModel();
     const run = gate();
     const config = { baseUrl: model.url, enabled: true, models: ['small'] };
     await program.request('work:setOllamaConfig', { config });
-    if (how === 'picked') {
-      await view.button('Mine').click();
-      await page.getByRole('dialog').getByRole('button', { name: 'ollama/small' }).click();
-    } else {
+    const pick = async (from: string, to: string) => {
+      await view.button(from).click();
+      await page.getByRole('dialog').getByRole('button', { name: to }).click();
+    };
+    if (how !== 'stored') await pick('Mine', 'ollama/small');
+    else {
       const small = { provider: 'ollama', model: 'ollama/small', displayName: 'small' };
       await program.request('work:setSelectedModel', { model: small });
       await work.reload();
@@ -181,6 +183,8 @@ describe('the composer', () => {
     await view.start('Long');
     await view.says('Working');
     await view.send('private');
+    // The next prompts are for another model, but not this one.
+    if (how === 'queued') await pick('small', 'openai-compatible/mine');
 
     model.otherwise = () => 'From another model.';
     await cloud.control('POST', 'replies', { text: 'From another model.' });

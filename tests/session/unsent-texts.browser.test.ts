@@ -393,6 +393,76 @@ it('sends a begun task in the project for which it was written, whatever the use
   expect(await next.editor.innerText()).toBe('Compare the results');
 });
 
+it('sends each text with the agent and the model for which it was written, also when it waits or comes back', async () => {
+  const { page, program, start, workspace, model, view } = await userWithScriptedModel();
+  mkdirSync(join(workspace.path, '.zarn', 'agents'), { recursive: true });
+  writeFileSync(join(workspace.path, '.zarn', 'agents', 'planner.md'), '---\nmode: primary\n---\nOnly plan.');
+  await program.request('work:setOllamaConfig', { config: { baseUrl: model.url, enabled: true, models: ['small'] } });
+  const chooseAgent = async (name: string, shown = page) => {
+    await shown.getByTitle('选择 Agent').click();
+    await shown.getByRole('group', { name: '选择 Agent' }).getByRole('button', { name }).click();
+    await shown.getByRole('button', { name: `选择 Agent: ${name}` }).waitFor();
+  };
+  const chooseModel = async (from: string, to: string, shown = page) => {
+    await shown.getByRole('main').getByRole('button', { name: from, exact: true }).click();
+    await shown.getByRole('dialog').getByRole('button', { name: to }).click();
+  };
+  const newTask = (shown = page) => shown.getByRole('complementary').getByRole('button', { name: '新任务' }).click();
+  const planner = (shown = page) => shown.getByRole('button', { name: '选择 Agent: planner' }).waitFor();
+  const sent = () =>
+    model.calls.map(({ prompts, system, body }) => [
+      prompts.at(-1),
+      system.includes('Only plan.') ? 'planner' : 'velmor',
+      Reflect.get(Object(body), 'model'),
+    ]);
+
+  model.otherwise = 'Hi.';
+  await view.start('Other');
+  await view.says('Hi.');
+  await view.idle();
+  await chooseAgent('planner');
+  await page.keyboard.type('Later');
+  await newTask();
+  await chooseAgent('planner');
+  await chooseModel('Mine', 'ollama/small');
+  await view.editor.click();
+  await page.keyboard.type('Plan it');
+  await view.open('Other');
+  await newTask();
+  await planner();
+  await view.button('small').waitFor();
+
+  await view.open('Other');
+  await program.stop();
+  const { page: next } = (await start()).program;
+  const again = new ConversationView(next);
+  await newTask(next);
+  await planner(next);
+  await again.button('small').waitFor();
+  const run = gate();
+  model.reply(() => run.wait().then(() => 'Planned.'));
+  await again.editor.click();
+  await next.keyboard.press('Enter');
+  await again.shows('Plan it');
+  await again.send('Plan more');
+  await chooseAgent('Velmor', next);
+  await chooseModel('small', 'openai-compatible/mine', next);
+  await again.send('Do it');
+  run.open();
+  await until('the queued prompts', () => model.calls.length === 4 && model.open === 0);
+
+  await newTask(next);
+  await next.getByRole('button', { name: '选择 Agent: Velmor' }).waitFor();
+  await again.open('Other');
+  await planner(next);
+  expect(sent()).toEqual([
+    ['Other', 'velmor', 'mine'],
+    ['Plan it', 'planner', 'small'],
+    ['Plan more', 'planner', 'small'],
+    ['Do it', 'velmor', 'mine'],
+  ]);
+});
+
 it('writes into the composer what is typed while nothing takes it, but never behind an open menu', async () => {
   const { page, work, workspace, model, view } = await userWithScriptedModel();
   writeFileSync(join(workspace.path, 'notes.md'), 'Notes');

@@ -1,30 +1,34 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenStore, useHalden } from '../../shell/state/halden-context.ts';
-import { installTestHost, success } from '../../shell/testing/test-host.ts';
+import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { SidebarNavigation } from '../../work-area/sidebar/sidebar-navigation.ts';
 import { AttachmentChips, createMentionChip } from '../editor/chips.ts';
 import { KeptDrafts } from '../editor/kept-drafts.ts';
-import { Composer } from './composer.tsx';
+import { Composer, type ComposerProps } from './composer.tsx';
 import { PromptQueueList } from './prompt-queue-list.tsx';
 
 // jsdom has no layout.
 vi.mock('./toolbar-fit.ts', () => ({ keepToolbarFitted() {} }));
+Element.prototype.scrollIntoView = () => {};
 afterEach(cleanup);
 
 let drafts = new KeptDrafts();
 
-function SelectedComposer({ onSend }: { onSend(): unknown }) {
+type Search = ComposerProps['searchFiles'];
+
+function SelectedComposer({ onSend, searchFiles }: { onSend(): unknown; searchFiles?: Search }) {
   const key = useHalden(({ selectedSessionId }) => selectedSessionId ?? '');
-  return <Composer key={key} drafts={drafts} onSend={onSend} showWorkspaceSelector={false} />;
+  const props = { drafts, onSend, searchFiles };
+  return <Composer key={key} {...props} showWorkspaceSelector={false} />;
 }
 
 /** The composer of the selection, at first that of the session "ses". */
-function showComposer(onSend = async () => {}, host = {}) {
+function showComposer(onSend = async () => {}, host = {}, searchFiles?: Search) {
   installTestHost(host);
   drafts = new KeptDrafts();
   const values = createStore((set) => ({
@@ -39,7 +43,7 @@ function showComposer(onSend = async () => {}, host = {}) {
   render(
     <KitProvider>
       <HaldenContext value={store}>
-        <SelectedComposer onSend={onSend} />
+        <SelectedComposer onSend={onSend} searchFiles={searchFiles} />
       </HaldenContext>
     </KitProvider>,
   );
@@ -47,8 +51,21 @@ function showComposer(onSend = async () => {}, host = {}) {
   return {
     text: () => field().textContent,
     add: (...content: (string | Node)[]) => field().append(...content),
+    /** Adds a text as its last key does it. */
+    type(words: string) {
+      field().append(words);
+      getSelection()?.selectAllChildren(field());
+      getSelection()?.collapseToEnd();
+      fireEvent.input(field());
+    },
     send: () => fireEvent.keyDown(field(), { key: 'Enter' }),
     undo: () => fireEvent.keyDown(field(), { key: 'z', ctrlKey: true }),
+    clear() {
+      field().replaceChildren();
+      fireEvent.input(field());
+    },
+    /** The focus goes to something outside the composer. */
+    leave: () => act(() => field().blur()),
     /** Moves all of the field through the clipboard, which has only the text. */
     cut() {
       let clipboard = '';
@@ -112,13 +129,18 @@ test.each([
 
 test('a draft comes back when the prompt that was sent again, or otherwise prepared, in its place has gone', async () => {
   claimUnsentTexts('user');
-  const { text, add, send, undo, prefill, openSession, startNewTask } = showComposer();
+  const { text, add, send, undo, prefill, clear, leave, openSession, startNewTask } = showComposer();
   add('Draft with ', createMentionChip('file', '/a.md', 'a.md'));
   prefill('Wrong one');
   prefill('Again');
   expect(text()).toBe('Again');
   send();
   await vi.waitFor(() => expect(text()).toMatch(/^Draft with .*a\.md/));
+
+  prefill('By mistake');
+  clear();
+  leave();
+  expect(text()).toMatch(/^Draft with .*a\.md/);
 
   prefill('Again');
   undo();
@@ -166,6 +188,53 @@ test('a prompt whose file is still being added is not sent, and the composer say
   send();
   screen.getByText('正在添加文件，请稍候再发送');
   expect(onSend).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['names the file that is found', 'Fix @Half', ['/w/HalftonePass.ts'], ['/w/HalftonePass.ts'], 0],
+  ['sends the prompt when no file is found', 'Ask @bob', [], [], 1],
+])('Enter waits for the search after "@", and then %s', async (_, typed, found, named, sent) => {
+  const [onSend, search] = [vi.fn(async () => {}), lateAnswer()];
+  const { chips, type, send } = showComposer(onSend, {}, search.handler as Search);
+  type(typed);
+  send();
+  await screen.findByText('正在查找项目文件…');
+  expect(onSend).not.toHaveBeenCalled();
+  search.give(found);
+  await vi.waitFor(() => {
+    expect(screen.queryByText('正在查找项目文件…')).toBeNull();
+    expect(chips().map(({ mentionValue }) => mentionValue)).toEqual(named);
+    expect(onSend).toHaveBeenCalledTimes(sent);
+  });
+});
+
+test('Enter sends an "@" inside a word at once, and any text when the search does not end', async () => {
+  const onSend = vi.fn(async () => {});
+  const { text, type, send } = showComposer(onSend, {}, () => new Promise(() => {}));
+  type('Install pino@9');
+  send();
+  await vi.waitFor(() => expect(text()).toBe(''));
+  type('Ask @bob');
+  send();
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 11_000);
+  onTestFinished(() => void now.mockRestore());
+  expect(onSend).toHaveBeenCalledOnce();
+  send();
+  expect(onSend).toHaveBeenCalledTimes(2);
+});
+
+test('the next prompt waits until the one before it is sent, and the composer says so', () => {
+  const onSend = vi.fn(() => new Promise<void>(() => {}));
+  const { add, send } = showComposer(onSend);
+  add('Describe the photo');
+  send();
+  send();
+  const notice = '上一条消息还在发送，请稍候再发送这一条';
+  expect(screen.queryByText(notice), 'for a double press').toBeNull();
+  add('Then crop it');
+  send();
+  screen.getByText(notice);
+  expect(onSend).toHaveBeenCalledOnce();
 });
 
 test('a new task shows the permission mode of its workspace before the host has answered again', async () => {

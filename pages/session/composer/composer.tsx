@@ -125,6 +125,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const fileInput = useRef<HTMLInputElement>(null);
   const imageInput = useRef<HTMLInputElement>(null);
   const sending = useRef(false);
+  const sentText = useRef('');
   const [empty, setEmpty] = useState(true);
   const { onEmptyChange } = props;
   useEffect(() => onEmptyChange?.(empty), [onEmptyChange, empty]);
@@ -178,9 +179,15 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   }, [disabled, workspaceId, selectedWsId, selectedSessionId, resets, startTyping]);
 
   async function submit() {
-    if (warming) return showInfo(t('session.receivedConnecting'));
     if (attachments.attaching) return showInfo(t('composer.addingFiles'));
-    if (!editor.current || sending.current || disabled) return;
+    if (!editor.current || disabled) return;
+    if (warming || sending.current) {
+      // With large pictures, this takes long enough to write the next prompt.
+      const text = editor.current.getText();
+      if (text.trim() !== '' && text !== sentText.current) showInfo(t('composer.stillSending'));
+      else if (warming) showInfo(t('session.receivedConnecting'));
+      return;
+    }
     // The first prompt opens its session, and this composer goes.
     const mayLeave = selectedSessionId !== null || !recording.current || (await confirmLeaveWhileRecording());
     if (!mayLeave || !editor.current) return;
@@ -200,6 +207,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     // Whoever writes a prompt after a request has gone knows to what Escape belongs.
     endKeyNotice();
     const clearSent = editor.current.markForClearing();
+    sentText.current = editor.current.getText();
     editor.current.focus();
     props.onAcceptModel?.();
 

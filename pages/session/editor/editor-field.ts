@@ -30,6 +30,8 @@ export class EditorField {
   /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
   private caretAfterDeletion: ((length: number) => number) | null = null;
   private successor: EditorField | null = null;
+  /** The workspace for which a new task is written. A text that an undo brings back into the empty field has its own. */
+  workspaceId = '';
 
   constructor(
     readonly root: HTMLElement,
@@ -128,10 +130,11 @@ export class EditorField {
     this.onChange();
   }
 
-  /** Puts content that was stored earlier into the empty field. The focus does not change. */
+  /** Puts content that was stored earlier into the empty field, and the caret behind it. The focus does not change. */
   fill(stored: unknown[]): void {
     this.root.replaceChildren();
     restoreContent(this.root, stored);
+    this.saved = this.end;
     if (document.activeElement === this.root) this.select(this.end);
     this.onChange();
   }
@@ -245,6 +248,7 @@ export class EditorField {
   step(direction: 'undo' | 'redo'): void {
     const target = this.history.step(direction, this.snapshot());
     if (!target) return;
+    if (this.outline.trim() === '') this.workspaceId = target.workspaceId;
     this.root.replaceChildren(target.content);
     this.lastInput = null;
     this.select(target.selection);
@@ -261,7 +265,7 @@ export class EditorField {
     const content = new DocumentFragment();
     for (const node of this.root.childNodes) content.append(node.cloneNode(true));
     content.normalize();
-    return { content, selection: this.selection };
+    return { content, selection: this.selection, workspaceId: this.workspaceId };
   }
 
   private select({ start, end }: Span): void {

@@ -22,6 +22,38 @@ test('a file that is attached slowly is added to its draft, also when the user h
   expect(shown.root.textContent).toMatch(/^See .*notes\.txt/);
 });
 
+test('a new task belongs to the selected workspace again once its text is deleted, and an undo brings back both', () => {
+  const drafts = new KeptDrafts();
+  const field: EditorField = new EditorField(document.body.appendChild(document.createElement('div')), () =>
+    drafts.noteChange(null, field),
+  );
+  const workspace = () => drafts.task.getState().workspaceId;
+  const undo = () => {
+    field.step('undo');
+    drafts.noteUndo(null, field);
+    return [field.root.textContent, workspace()];
+  };
+  drafts.restore(null, field);
+  drafts.show(null, field);
+  drafts.noteSelection('a', null);
+  field.replaceAll('For a');
+  drafts.noteSelection('b', null);
+  expect(workspace()).toBe('a');
+  field.replaceAll();
+  expect(workspace()).toBe('b');
+  field.replaceAll('For b');
+  expect([undo(), undo()]).toEqual([
+    ['', 'b'],
+    ['For a', 'a'],
+  ]);
+
+  field.replaceAll();
+  drafts.chooseWorkspace('c');
+  field.replaceAll('x');
+  field.replaceAll();
+  expect(workspace(), 'a workspace that the user has chosen since').toBe('c');
+});
+
 test('a draft is stored after a pause, and about once a second while the user types without one', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -1,3 +1,5 @@
+import type { SelectedModel } from '@velmor/shared/actions/work';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { createStore } from 'zustand/vanilla';
 import { readUnsentText, readUnsentTexts, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { releaseChipPreviews } from './chips.ts';
@@ -9,21 +11,33 @@ const STORE_DELAY_MS = 300;
 /** The most that a crash may take from somebody who types without such a pause. */
 const MAX_UNSTORED_MS = 1000;
 const SET_ASIDE = 'sent-draft.';
-const TASK_WORKSPACE = 'new-task-workspace';
-const REPLACED_TASK_WORKSPACE = 'replaced-new-task-workspace';
+const TASK = 'new-task-workspace';
+const REPLACED_TASK = 'replaced-new-task-workspace';
+
+/** What the prompt of a new task will be sent with. Agent and model are given if the user has picked them. */
+export interface TaskChoices {
+  /** Empty until a workspace is selected. */
+  workspaceId: string;
+  /** It counts for workspaces of this preset. */
+  agent?: { name: string; preset: string | null };
+  model?: SelectedModel;
+}
+
+const NO_CHOICES: TaskChoices = { workspaceId: '' };
 
 /**
  * The drafts of all sessions, by session id. The text for a new task has the id null. All workspaces share it, because
  * it also stays in its field when the user selects another workspace. Its prompt still goes to the one for which it was
- * written.
+ * written, with the agent and the model that were picked for it.
  *
  * Those of the sessions that are not shown are kept as they are. All are also stored, for a reload and for the next
  * sign-in of the same user.
  */
 export class KeptDrafts {
-  /** The id of the workspace in which the text for a new task will be sent. */
-  readonly taskWorkspace = createStore(() => textOrNothing(readUnsentText(TASK_WORKSPACE)));
+  readonly task = createStore(() => (hasStoredDraft(null) && toTask(readUnsentText(TASK))) || NO_CHOICES);
   private selectedWorkspace = '';
+  /** Only its text holds the new task in a workspace that is no longer the selected one. */
+  private heldByText = false;
   private readonly fields = new Map<string | null, EditorField>();
   /** The session under whose id a field was stored last. A new task becomes a session while its field is shown. */
   private readonly storedFor = new WeakMap<EditorField, string | null>();
@@ -32,7 +46,7 @@ export class KeptDrafts {
   /** The field on the page, and the session to which it belongs now. */
   private shown: { sessionId: string | null; field: EditorField } | null = null;
   /** Drafts whose prompts are being sent while the user writes the next new task. `name` is that of the stored copy. */
-  private readonly setAsides = new Map<EditorField, { name: string; workspaceId: string }>();
+  private readonly setAsides = new Map<EditorField, { name: string; task: TaskChoices }>();
   /** The session whose field had the focus when it was removed. */
   private focused: string | null | undefined;
   private unstored: {
@@ -45,31 +59,51 @@ export class KeptDrafts {
 
   constructor() {
     // The page was closed before it knew whether these were sent.
-    for (const [name, content] of readUnsentTexts(SET_ASIDE)) {
-      if (Array.isArray(content)) addReplaced(null, content);
+    for (const [name, stored] of readUnsentTexts(SET_ASIDE)) {
+      // Earlier versions have stored the content only.
+      const { content, task } = Array.isArray(stored) ? { content: stored, task: null } : fieldsOf(stored);
+      if (Array.isArray(content)) addReplaced(null, content, toTask(task));
       writeUnsentText(SET_ASIDE + name, null);
     }
   }
 
-  /** Call after every selection. An empty new task belongs to the selected workspace. */
-  noteSelection(workspaceId: string): void {
+  /**
+   * Call after every selection. An empty new task belongs to the selected workspace, and forgets its agent and model when
+   * a session is selected.
+   */
+  noteSelection(workspaceId: string, sessionId: string | null): void {
     this.selectedWorkspace = workspaceId;
-    if (this.taskWorkspace.getState() === '' || !this.hasNewTask()) this.chooseWorkspace(workspaceId);
+    const isEmpty = !this.hasNewTask();
+    if (isEmpty && sessionId !== null) this.setTask({ workspaceId });
+    else if (isEmpty || this.task.getState().workspaceId === '') this.chooseWorkspace(workspaceId);
+    else this.heldByText = true;
   }
 
-  /** Call when the user has chosen a workspace for the new task. */
+  /** Call when the user has chosen something for the new task. */
+  choose(choices: Partial<TaskChoices>): void {
+    this.setTask({ ...this.task.getState(), ...choices });
+  }
+
   readonly chooseWorkspace = (workspaceId: string): void => {
-    this.taskWorkspace.setState(workspaceId, true);
-    writeUnsentText(TASK_WORKSPACE, workspaceId || null);
+    this.heldByText = false;
+    this.choose({ workspaceId });
   };
 
   /** Call when the field is on the page, and when the new task in it has become a session. */
   show(sessionId: string | null, field: EditorField): void {
     this.shown = { sessionId, field };
+    field.workspaceId = this.task.getState().workspaceId;
+    if (this.storedFor.get(field) === sessionId) return;
+    // What is stored for a new task would count as the text of the next one.
+    this.noteChange(sessionId, field);
+    this.storeNow();
   }
 
   /** Call after every change of the field that is shown. */
   noteChange(sessionId: string | null, field: EditorField): void {
+    if (sessionId === null && this.heldByText && field.outline.trim() === '') {
+      this.chooseWorkspace(this.selectedWorkspace);
+    }
     clearTimeout(this.unstored?.timer);
     const now = Date.now();
     const since = this.unstored?.since ?? now;
@@ -118,26 +152,29 @@ export class KeptDrafts {
   }
 
   /**
-   * Puts a prepared prompt into the field, and keeps the draft that was there until this prompt is sent. The prompt is
+   * Puts a prepared prompt into the field, and keeps the draft that was there until this prompt is gone. The prompt is
    * for the selected workspace.
    */
   replace(sessionId: string | null, field: EditorField, prompt: (string | Node)[]): void {
     const { outline } = field;
     if (outline.trim() !== '' && outline !== this.prepared.get(sessionId)) {
-      addReplaced(sessionId, storableContent(field.root), this.taskWorkspace.getState());
+      addReplaced(sessionId, storableContent(field.root), this.task.getState());
     }
     if (sessionId === null) this.chooseWorkspace(this.selectedWorkspace);
     field.replaceAll(...prompt);
     this.prepared.set(sessionId, field.outline);
   }
 
-  /** Call after an undo, which may have put the replaced draft into the field. */
+  /** Call after an undo, which may have put the replaced draft, or a text for another workspace, into the field. */
   noteUndo(sessionId: string | null, field: EditorField): void {
+    const { workspaceId } = field;
+    const task = this.task.getState();
+    if (sessionId === null && workspaceId !== task.workspaceId) this.returnTo({ ...task, workspaceId });
     const replaced = readReplaced(sessionId)?.map((leaf) => (typeof leaf === 'string' ? leaf : CHIP_CHARACTER));
     if (replaced?.join('') === field.outline) this.endReplacement(sessionId);
   }
 
-  /** Call when a sent prompt has left the field of a session. */
+  /** Call when a prepared prompt has left the field, because it was sent or deleted. */
   bringBack(sessionId: string | null, field: EditorField): void {
     const replaced = field.outline.trim() === '' ? readReplaced(sessionId) : null;
     if (!replaced) return;
@@ -154,14 +191,15 @@ export class KeptDrafts {
     const field = this.shown?.sessionId === null ? this.shown.field : this.fields.get(null);
     if (!field) return undefined;
     const name = SET_ASIDE + Date.now();
-    writeUnsentText(name, storableContent(field.root));
+    const task = this.task.getState();
+    writeUnsentText(name, { content: storableContent(field.root), task });
     const aside = new EditorField(document.createElement('div'), () => {});
     field.forgetHistory();
     field.moveTo(aside);
     this.fields.delete(null);
     this.store(null, field);
-    this.setAsides.set(aside, { name, workspaceId: this.taskWorkspace.getState() });
-    this.chooseWorkspace(this.selectedWorkspace);
+    this.setAsides.set(aside, { name, task });
+    this.setTask({ workspaceId: this.selectedWorkspace });
     return aside;
   }
 
@@ -170,7 +208,7 @@ export class KeptDrafts {
     const sent = this.setAsides.get(aside);
     if (!sent) return;
     this.setAsides.delete(aside);
-    if (aside.outline.trim() !== '') addReplaced(null, storableContent(aside.root), sent.workspaceId);
+    if (aside.outline.trim() !== '') addReplaced(null, storableContent(aside.root), sent.task);
     writeUnsentText(sent.name, null);
     releaseChipPreviews(aside.root);
     if (this.shown?.sessionId === null) this.bringBack(null, this.shown.field);
@@ -183,16 +221,28 @@ export class KeptDrafts {
 
   private hasNewTask(): boolean {
     const field = this.shown?.sessionId === null ? this.shown.field : this.fields.get(null);
-    return field ? field.outline.trim() !== '' : Array.isArray(readUnsentText(nameOf(null)));
+    return field ? field.outline.trim() !== '' : hasStoredDraft(null);
+  }
+
+  private setTask(task: TaskChoices): void {
+    if (this.shown?.sessionId === null) this.shown.field.workspaceId = task.workspaceId;
+    this.task.setState(task, true);
+    writeUnsentText(TASK, task.workspaceId ? task : null);
+  }
+
+  /** The text for this task is in its field again. */
+  private returnTo(task: TaskChoices): void {
+    this.setTask(task);
+    this.heldByText = true;
   }
 
   /** The replaced draft is in its field again. */
   private endReplacement(sessionId: string | null): void {
     writeUnsentText(replacedNameOf(sessionId), null);
     if (sessionId !== null) return;
-    const workspaceId = textOrNothing(readUnsentText(REPLACED_TASK_WORKSPACE));
-    if (workspaceId) this.chooseWorkspace(workspaceId);
-    writeUnsentText(REPLACED_TASK_WORKSPACE, null);
+    const task = toTask(readUnsentText(REPLACED_TASK));
+    if (task) this.returnTo(task);
+    writeUnsentText(REPLACED_TASK, null);
   }
 
   private store(sessionId: string | null, field: EditorField): void {
@@ -204,11 +254,12 @@ export class KeptDrafts {
 }
 
 const nameOf = (sessionId: string | null) => `draft.${sessionId ?? 'new'}`;
+export const hasStoredDraft = (sessionId: string | null) => Array.isArray(readUnsentText(nameOf(sessionId)));
 const replacedNameOf = (sessionId: string | null) => `replaced-draft.${sessionId ?? 'new'}`;
 
-function addReplaced(sessionId: string | null, content: unknown[], taskWorkspace?: string): void {
+function addReplaced(sessionId: string | null, content: unknown[], task?: TaskChoices | null): void {
   const earlier = readReplaced(sessionId);
-  if (sessionId === null && !earlier && taskWorkspace) writeUnsentText(REPLACED_TASK_WORKSPACE, taskWorkspace);
+  if (sessionId === null && !earlier && task?.workspaceId) writeUnsentText(REPLACED_TASK, task);
   writeUnsentText(replacedNameOf(sessionId), earlier ? [...earlier, '\n', ...content] : content);
 }
 
@@ -217,4 +268,9 @@ function readReplaced(sessionId: string | null): unknown[] | null {
   return Array.isArray(content) ? content : null;
 }
 
-const textOrNothing = (stored: unknown) => (typeof stored === 'string' ? stored : '');
+function toTask(stored: unknown): TaskChoices | null {
+  // Earlier versions have stored the id only.
+  if (typeof stored === 'string') return { workspaceId: stored };
+  const task = fieldsOf(stored);
+  return typeof task.workspaceId === 'string' ? (task as unknown as TaskChoices) : null;
+}

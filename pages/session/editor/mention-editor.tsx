@@ -1,5 +1,6 @@
 import {
   type ClipboardEvent,
+  type FocusEvent,
   type KeyboardEvent,
   type MouseEvent,
   type Ref,
@@ -36,6 +37,8 @@ import { useCommandSuggestions, useFileSuggestions } from './use-suggestions.ts'
 const MAX_CHARACTERS = 200_000;
 /** No path is longer, and the search for "@" need not go through a long text on every key. */
 const MAX_QUERY_LENGTH = 256;
+/** A search that takes longer, such as on a network drive that is away, no longer holds back the Enter key. */
+const MAX_SEARCH_WAIT_MS = 10_000;
 
 const COMMAND = new RegExp(`^/([^\\s${CHIP_CHARACTER}]*)$`);
 const MENTION = new RegExp(`(\\w?)@([^\\s${CHIP_CHARACTER}]*)$`);
@@ -93,6 +96,25 @@ export function MentionEditor(props: MentionEditorProps) {
   const [moved, setMoved] = useState({ entries, index: 0, query: fileQuery });
   const active = moved.entries === entries ? moved.index : inWord && moved.query !== fileQuery ? -1 : 0;
   const activate = (index: number) => index !== active && setMoved({ entries, index, query: fileQuery });
+
+  // The first press of Enter during a search for files. What the key does then depends on what is found.
+  const waitingEnter = useRef<{ query: string; since: number } | null>(null);
+  const answerEnter = useEffectEvent(() => {
+    const isMeant = waitingEnter.current !== null && waitingEnter.current.query === fileQuery;
+    waitingEnter.current = null;
+    if (!isMeant) return;
+    if (entries.length > 0) pick(0);
+    else props.onSubmit();
+  });
+  useEffect(() => {
+    if (!files.searching) answerEnter();
+  }, [files.searching]);
+
+  function waitsForFiles(): boolean {
+    if (fileQuery === null || !files.searching || inWord) return false;
+    if (waitingEnter.current?.query !== fileQuery) waitingEnter.current = { query: fileQuery, since: Date.now() };
+    return Date.now() - waitingEnter.current.since < MAX_SEARCH_WAIT_MS;
+  }
 
   function closeLists() {
     setCommandQuery(null);
@@ -211,7 +233,7 @@ export function MentionEditor(props: MentionEditorProps) {
     // A list can be open without entries: while it is loaded, and when nothing fits.
     if (key === 'Escape' && (commandQuery !== null || fileQuery !== null)) return closeLists;
     // A key that is held must not also send the draft that comes back after a prompt.
-    if (key === 'Enter' && !shiftKey) return () => repeat || props.onSubmit();
+    if (key === 'Enter' && !shiftKey) return () => repeat || waitsForFiles() || props.onSubmit();
     // An open layer, such as the search bar, or a question closes before Escape stops the run.
     if (key === 'Escape') return hasOpenLayer() || isEscapeForRequest() ? undefined : props.onAbort;
     return undefined;
@@ -219,6 +241,7 @@ export function MentionEditor(props: MentionEditorProps) {
 
   function keyDown(event: KeyboardEvent<HTMLElement>) {
     if (isComposing(event)) return;
+    if (event.key !== 'Enter') waitingEnter.current = null;
     field?.leaveChip();
     if (event.key === 'ArrowLeft') skipCaretStop(event.currentTarget, 'backward', event.shiftKey);
     if (event.key === 'ArrowRight') skipCaretStop(event.currentTarget, 'forward', event.shiftKey);
@@ -226,6 +249,16 @@ export function MentionEditor(props: MentionEditorProps) {
     if (!action) return;
     event.preventDefault();
     action();
+  }
+
+  function blur({ relatedTarget }: FocusEvent<HTMLElement>) {
+    if (!field) return;
+    field.saveSelection();
+    closeLists();
+    // The user has emptied the field that a prepared prompt was in, and gone on elsewhere in the page. In the composer's
+    // own controls or in another window, the next prompt may be on its way.
+    const isGone = document.activeElement !== field.root && !relatedTarget?.closest('[data-composer]');
+    if (isGone && !disabled) drafts.bringBack(sessionId, field);
   }
 
   /** An open list follows the caret, and closes when the caret leaves its word. */
@@ -307,10 +340,7 @@ export function MentionEditor(props: MentionEditorProps) {
         onClick={click}
         onDrop={() => field?.forgetSelection()}
         onFocus={() => field?.restoreSelection()}
-        onBlur={() => {
-          field?.saveSelection();
-          closeLists();
-        }}
+        onBlur={blur}
         className={cn(
           'wrap-break-word max-h-50 min-h-6 overflow-y-auto whitespace-pre-wrap text-ui leading-6 outline-none',
           // Also while it is disabled: a prompt that can no longer be sent here can be copied.

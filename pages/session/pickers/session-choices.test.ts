@@ -2,6 +2,7 @@ import { act, renderHook, waitFor } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { installTestHost, success } from '../../shell/testing/test-host.ts';
+import { KeptDrafts } from '../editor/kept-drafts.ts';
 import { useSessionAgent } from './use-session-agent.ts';
 import { useSessionModel } from './use-session-model.ts';
 
@@ -13,8 +14,12 @@ it('keeps a picked model for its session only, and follows the stored one elsewh
       success({ P: { exists: true }, q: { exists: false }, r: { exists: false, keyless: true } }),
     'work:getAvailableProviders': () => success({ providers: [] }),
   });
-  const { result, rerender } = renderHook(useSessionModel, { initialProps: null as string | null });
+  const drafts = new KeptDrafts();
+  const { result, rerender } = renderHook((sessionId) => useSessionModel(sessionId, drafts), {
+    initialProps: null as string | null,
+  });
   const modelOf = (sessionId: string | null) => {
+    act(() => drafts.noteSelection('ws', sessionId));
     rerender(sessionId);
     return result.current.model?.model;
   };
@@ -41,6 +46,7 @@ it("uses the bound agent, else the user's choice, else the last one used, else t
     session: null,
     preset: null,
     workItem: null,
+    drafts: new KeptDrafts(),
   };
   const { result, rerender } = renderHook(useSessionAgent, { initialProps: base });
   const agentWith = (changes: Partial<typeof base>) => {

@@ -1,9 +1,12 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
 import { getAgentTeamSessionBinding } from '../../extensions/model/teams/team-client.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import type { KeptDrafts } from '../editor/kept-drafts.ts';
 import { defaultAgent, isEmployeeAgent, type LockedAgent } from '../model/prompt/agent-choice.ts';
+import { useSessionChoices } from './use-session-choices.ts';
 
 interface SessionAgentOptions {
   workspaceId: string | null | undefined;
@@ -13,33 +16,29 @@ interface SessionAgentOptions {
   preset: string | null | undefined;
   /** The digital employee's work item that the session runs. */
   workItem: { id: string; workspaceId?: string; executionAgent?: LockedAgent | null } | null | undefined;
+  /** They hold the choice for a session that does not exist yet. */
+  drafts: KeptDrafts;
 }
 
 /** The agent for a session's prompts: the one it is bound to, else the user's choice, else that of its last prompt. */
-export function useSessionAgent({ workspaceId, sessionId, session, preset, workItem }: SessionAgentOptions) {
+export function useSessionAgent({ workspaceId, sessionId, session, preset, workItem, drafts }: SessionAgentOptions) {
   const teamAgent = useTeamAgent(workspaceId, sessionId);
   const lockedAgent = (workItem?.workspaceId === workspaceId && workItem?.executionAgent) || teamAgent;
   const locked = Boolean(lockedAgent);
 
-  const [sessionAgentChoices, setChoices] = useState<Record<string, string>>({});
-  // The choice for a session that does not exist yet. It ends when a session is selected or the preset changes.
-  const [pending, setPending] = useState<{ name: string; preset: typeof preset } | null>(null);
-  if (pending && (sessionId || pending.preset !== preset)) setPending(null);
-
+  const [sessionAgentChoices, recordFor] = useSessionChoices<string>('agents');
+  const { agent: forTask } = useStore(drafts.task);
+  const taskAgent = forTask?.preset === (preset ?? null) ? forTask.name : undefined;
   const lastUsed = session?.id === sessionId && !isEmployeeAgent(session?.agent ?? '') ? session?.agent : undefined;
-  const chosen = sessionId ? (sessionAgentChoices[sessionId] ?? lastUsed) : pending?.name;
+  const chosen = sessionId ? (sessionAgentChoices[sessionId] ?? lastUsed) : taskAgent;
 
-  const recordFor = useCallback(
-    (id: string, name: string) => setChoices((choices) => ({ ...choices, [id]: name })),
-    [],
-  );
   const choose = useCallback(
     (name = '') => {
       if (locked) return;
       if (sessionId) recordFor(sessionId, name);
-      else setPending({ name, preset });
+      else drafts.choose({ agent: { name, preset: preset ?? null } });
     },
-    [locked, sessionId, preset, recordFor],
+    [locked, sessionId, preset, recordFor, drafts],
   );
 
   useWindowEvent('session:forked', (fork) => {

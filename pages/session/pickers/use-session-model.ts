@@ -1,20 +1,21 @@
 import type { SelectedModel } from '@velmor/shared/actions/work';
 import { useCallback, useState } from 'react';
+import { useStore } from 'zustand';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import type { KeptDrafts } from '../editor/kept-drafts.ts';
 import { useSelectedModel } from './use-selected-model.ts';
+import { useSessionChoices } from './use-session-choices.ts';
 
 /**
  * The model for a session's prompts: the one that was picked for it, else the stored one. A pick does not change the
- * stored one.
+ * stored one. `drafts` holds the pick for a session that does not exist yet.
  */
-export function useSessionModel(sessionId: string | null | undefined) {
+export function useSessionModel(sessionId: string | null | undefined, drafts: KeptDrafts) {
   const settings = useSelectedModel();
   const { selectedModel, providers, configuredProviderIds } = settings;
-  const [sessionModelOverrides, setOverrides] = useState<Record<string, SelectedModel | null>>({});
-  // The pick for a session that does not exist yet. It ends when a session is selected.
-  const [pending, setPending] = useState<SelectedModel | null>(null);
-  if (sessionId && pending) setPending(null);
-  const picked = (sessionId ? sessionModelOverrides[sessionId] : pending) ?? null;
+  const [sessionModelOverrides, recordFor] = useSessionChoices<SelectedModel | null>('models');
+  const { model: forTask } = useStore(drafts.task);
+  const picked = (sessionId ? sessionModelOverrides[sessionId] : forTask) ?? null;
   const override = picked && !isGone(picked, settings) ? picked : null;
 
   // The host replaces a stored model that is gone by its default. This stays at the old one until the user has seen that.
@@ -27,10 +28,10 @@ export function useSessionModel(sessionId: string | null | undefined) {
 
   const setPicked = useCallback(
     (choice: SelectedModel | null) => {
-      if (sessionId) setOverrides((overrides) => ({ ...overrides, [sessionId]: choice }));
-      else setPending(choice);
+      if (sessionId) recordFor(sessionId, choice);
+      else drafts.choose({ model: choice ?? undefined });
     },
-    [sessionId],
+    [sessionId, recordFor, drafts],
   );
 
   const pick = useCallback(
@@ -41,14 +42,12 @@ export function useSessionModel(sessionId: string | null | undefined) {
   /** Gives the current pick to a session that was just created. */
   const carryOverTo = useCallback(
     (newSessionId: string) => {
-      if (override) setOverrides((overrides) => ({ ...overrides, [newSessionId]: override }));
+      if (override) recordFor(newSessionId, override);
     },
-    [override],
+    [override, recordFor],
   );
 
-  useWindowEvent('session:forked', (fork) =>
-    setOverrides((overrides) => ({ ...overrides, [fork.forkId]: overrides[fork.sessionId] ?? null })),
-  );
+  useWindowEvent('session:forked', (fork) => recordFor(fork.forkId, sessionModelOverrides[fork.sessionId] ?? null));
 
   /** A model that is gone, and in whose place `model` answers: perhaps one in the cloud for a local one. */
   const replaced = model && previous && previous.model !== model.model ? previous : null;
@@ -60,7 +59,16 @@ export function useSessionModel(sessionId: string | null | undefined) {
     setExpected(selectedModel);
   }, [replaced, setPicked, selectedModel]);
 
-  return { model, providers, configuredProviderIds, pick, carryOverTo, replaced, acceptReplacement };
+  return {
+    model,
+    providers,
+    configuredProviderIds,
+    pick,
+    carryOverTo,
+    replaced,
+    acceptReplacement,
+    isGone: (other: SelectedModel) => isGone(other, settings),
+  };
 }
 
 /**

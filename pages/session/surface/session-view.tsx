@@ -149,6 +149,7 @@ export function SessionView(props: SessionViewProps) {
               ref={composer}
               {...setup.composerProps}
               {...noticeProps}
+              {...sending.modelNotice}
               onSend={sending.submit}
               onEmptyChange={setComposerEmpty}
               onAbort={sending.stop}

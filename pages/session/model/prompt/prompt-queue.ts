@@ -1,3 +1,4 @@
+import type { SelectedModel } from '@velmor/shared/actions/work';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { createStore } from 'zustand/vanilla';
 import { pathBaseName } from '../../../shell/base/local-paths.ts';
@@ -12,6 +13,12 @@ export interface QueuedAttachment {
   previewUrl?: string;
 }
 
+/** The agent and the model with which a prompt was written. */
+export interface PromptChoices {
+  agent?: string;
+  model?: SelectedModel | null;
+}
+
 /** A prompt that waits for the end of its session's run. */
 export interface PromptQueueItem {
   id: string;
@@ -20,11 +27,13 @@ export interface PromptQueueItem {
   editorParts: EditorPart[];
   attachments?: QueuedAttachment[];
   createdAt: number;
+  /** Without them, the prompt follows its session. */
+  choices?: PromptChoices;
 }
 
 export interface PromptQueueOwner {
   /** Sends to the session that is shown. Resolves to false when the prompt was not sent. */
-  send(parts: EditorPart[], attachments?: QueuedAttachment[]): unknown;
+  send(parts: EditorPart[], attachments?: QueuedAttachment[], choices?: PromptChoices): unknown;
   /** The item that the user is editing. */
   editedItemId(): string | undefined;
 }
@@ -101,7 +110,11 @@ export class PromptQueue {
     this.resumeAutoSend();
   }
 
-  readonly enqueue = (editorParts: readonly EditorPart[], attachments?: readonly QueuedAttachment[]): void => {
+  readonly enqueue = (
+    editorParts: readonly EditorPart[],
+    attachments?: readonly QueuedAttachment[],
+    choices?: PromptChoices,
+  ): void => {
     const text = textOf(editorParts) || referencesOf(editorParts);
     const hasReferences = editorParts.some(({ type }) => type !== 'text' && type !== 'mcp');
     if (text === '' && !hasReferences && !attachments?.length) return;
@@ -112,6 +125,7 @@ export class PromptQueue {
       editorParts: editorParts.map((part) => ({ ...part })),
       attachments: attachments?.length ? attachments.map((attachment) => ({ ...attachment })) : undefined,
       createdAt,
+      choices,
     };
     this.run.held = false;
     this.change(this.key, (items) => [...items, item]);
@@ -131,6 +145,16 @@ export class PromptQueue {
   readonly edit = (id: string, text: string): void => {
     this.run.held = false;
     this.change(this.key, (items) => items.map((item) => (item.id === id ? withText(item, text) : item)));
+  };
+
+  /** Prompts whose model is gone follow their session from now on. */
+  readonly forgetModels = (isGone: (model: SelectedModel) => boolean): void => {
+    this.change(this.key, (items) =>
+      items.map((item) => {
+        const { model } = item.choices ?? {};
+        return model && isGone(model) ? { ...item, choices: { ...item.choices, model: null } } : item;
+      }),
+    );
   };
 
   readonly reorder = (from: number, to: number): void => {
@@ -207,9 +231,9 @@ export class PromptQueue {
     writeUnsentText(STORED_NAME + key, items.length > 0 ? { items, run } : null);
   }
 
-  private async trySend({ editorParts, attachments }: PromptQueueItem): Promise<boolean> {
+  private async trySend({ editorParts, attachments, choices }: PromptQueueItem): Promise<boolean> {
     try {
-      return (await this.owner.send(editorParts, attachments)) !== false;
+      return (await this.owner.send(editorParts, attachments, choices)) !== false;
     } catch (error) {
       rendererLogger.error('[PromptQueue] send failed:', error);
       return false;

@@ -12,6 +12,7 @@ import { KeptDrafts } from '../../editor/kept-drafts.ts';
 import { withSmallerPictures } from '../../editor/smaller-pictures.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
+import type { PromptChoices } from '../../model/prompt/prompt-queue.ts';
 import type { CapabilityCategory } from '../../model/prompt/recent-capabilities.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
 import {
@@ -43,9 +44,9 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
   }, [drafts]);
   const target = usePromptTarget(selection, drafts);
   const { client, workspaceId, sessionId, preset, workingDir } = target;
-  const models = useSessionModel(sessionId);
+  const models = useSessionModel(sessionId, drafts);
   const { session, digitalEmployeeWorkItem: workItem } = runtime;
-  const agents = useSessionAgent({ workspaceId, sessionId, session, preset, workItem });
+  const agents = useSessionAgent({ workspaceId, sessionId, session, preset, workItem, drafts });
   const { recentFiles, pushUsed } = useRecentFiles(runtime.messages, workspaceId, workingDir);
   const { model, providers } = models;
   const { agent, lockedAgent } = agents;
@@ -60,6 +61,8 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
     target,
     models,
     agents,
+    /** What a prompt that is written now is sent with. */
+    choices: { agent, model } satisfies PromptChoices,
     skills: useKnownSkills(target),
     recentFiles,
     /** The properties that both composers share. Each keeps its identity while an answer streams. */
@@ -77,9 +80,21 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
       agentLocked: Boolean(lockedAgent),
       onAgentChange,
     },
-    async buildPrompt(parts: readonly EditorPart[], session: { workspaceId: string; directory?: string }) {
+    /** A prompt that has waited has its own choices. */
+    async buildPrompt(
+      parts: readonly EditorPart[],
+      session: { workspaceId: string; directory?: string },
+      choices?: PromptChoices,
+    ) {
+      const own = choices?.model;
       const sent = await withSmallerPictures(parts, workingDir);
-      return buildPromptRequest(sent, { ...session, client, model, providers, agent });
+      return buildPromptRequest(sent, {
+        ...session,
+        client,
+        model: own && !models.isGone(own) ? own : model,
+        providers,
+        agent: lockedAgent?.id ?? choices?.agent ?? agent,
+      });
     },
     recordUsedFiles(parts: readonly EditorPart[]) {
       for (const part of parts) if (part.type === 'file' && part.path) pushUsed(part.path);
@@ -87,7 +102,7 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
   };
 }
 
-const labelOf = (model: SelectedModel | null) => model?.displayName || model?.model;
+export const labelOf = (model: SelectedModel | null) => model?.displayName || model?.model;
 
 /** The lists behind the composer's menus. */
 function useCatalogues({ client, workspaceId, workingDir, remote }: Selection) {

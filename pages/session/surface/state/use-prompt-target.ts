@@ -14,9 +14,9 @@ import type { Selection } from './use-selection.ts';
  */
 export function usePromptTarget(selection: Selection, drafts: KeptDrafts) {
   const { agentTeamDraft } = useHaldenApp();
-  const chosenId = useStore(drafts.taskWorkspace);
+  const { workspaceId: chosenId } = useStore(drafts.task);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session of the same workspace is a selection too.
-  useLayoutEffect(() => drafts.noteSelection(selection.workspaceId), [drafts, selection.key]);
+  useLayoutEffect(() => drafts.noteSelection(selection.workspaceId, selection.sessionId), [drafts, selection.key]);
   useWindowEvent('composer:chooseWorkspace', drafts.chooseWorkspace);
   // A team is summoned into the workspace for which it was chosen.
   const teamChosen = agentTeamDraft?.workspaceId === selection.workspaceId;

@@ -9,12 +9,12 @@ import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-bro
 import type { QueueEdit } from '../../composer/prompt-queue-list.tsx';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
-import { queueKey } from '../../model/prompt/prompt-queue.ts';
+import { type PromptChoices, queueKey } from '../../model/prompt/prompt-queue.ts';
 import { isRunningStatus } from '../../model/runtime/message-model.ts';
 import { hasFailedRun, type PromptBarrier, promptBarrier } from '../../model/surface/queue-hold.ts';
 import type { SessionRuntimeResult } from '../../runtime/use-session-runtime.ts';
 import { showFailure } from './failure-toast.ts';
-import type { PromptSetup } from './use-prompt-setup.ts';
+import { labelOf, type PromptSetup } from './use-prompt-setup.ts';
 import type { Selection } from './use-selection.ts';
 
 const LOGGED_CHARACTERS = 20;
@@ -49,7 +49,7 @@ export function useSessionSending(
   /** The sessions whose prompt is being prepared. A user who comes back meanwhile still finds it in the composer. */
   const preparing = useRef(new Set<string | null>());
   /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
-  const send = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
+  const send = useStableCallback(async (parts: EditorPart[], choices?: PromptChoices): Promise<boolean> => {
     const { sessionId } = selection;
     if (preparing.current.has(sessionId)) return false;
     preparing.current.add(sessionId);
@@ -57,7 +57,7 @@ export function useSessionSending(
     const sendPrompt = runtime.holdSession();
     try {
       const { workspaceId, workingDir: directory } = selection;
-      const preparation = setup.buildPrompt(parts, { workspaceId, directory });
+      const preparation = setup.buildPrompt(parts, { workspaceId, directory }, choices);
       const body = await preparation.finally(() => preparing.current.delete(sessionId));
       if (!body || !selection.client) return false;
       if (sessionId && selection.isCurrent()) browsing.noteSend(sessionId, runtime.messages);
@@ -87,9 +87,18 @@ export function useSessionSending(
       !runtime.workItemRead ||
       (clearing !== null && clearing === selection.sessionId),
     failed,
-    onSend: send,
+    onSend: (parts, _attachments, choices) => send(parts, choices),
     sessionId: selection.sessionId,
     editedItemId: () => edits.get(selection.sessionId)?.itemId,
+    isGone: setup.models.isGone,
+  });
+  const enqueue = useStableCallback((parts: EditorPart[]) => queue.enqueue(parts, undefined, setup.choices));
+  const acceptQueuedModels = useStableCallback(() => {
+    if (queue.goneModel) queue.forgetModels(setup.models.isGone);
+  });
+  const onAcceptModel = useStableCallback(() => {
+    setup.models.acceptReplacement();
+    acceptQueuedModels();
   });
 
   // Until a session has been loaded, nobody knows whether it runs. A prompt that is sent before then waits.
@@ -104,7 +113,7 @@ export function useSessionSending(
   );
   const sendOrQueue = useStableCallback((parts: EditorPart[]) => {
     if (!running && !queue.isSending()) return send(parts);
-    queue.enqueue(parts);
+    enqueue(parts);
     return true;
   });
   const submit = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
@@ -155,7 +164,11 @@ export function useSessionSending(
     opening,
     barrier,
     stop: running ? stop : undefined,
-    enqueue: queue.enqueue,
+    enqueue,
+    /** Call when the user has picked another model. */
+    acceptQueuedModels,
+    /** The composer's notice about a model that is gone, that of the session or of a queued prompt. */
+    modelNotice: { replacedModelLabel: labelOf(setup.models.replaced ?? queue.goneModel), onAcceptModel },
     queueListProps: {
       items: queue.queue,
       openEdit: edits.get(selection.sessionId) ?? null,

@@ -14,6 +14,7 @@ export const composer: Translated<typeof zh> = {
   removeMcp: 'Remove MCP “{{name}}”',
   referencesFailed: 'Could not add: {{names}}. Please try again.',
   addingFiles: 'Still adding files. Please send again in a moment.',
+  stillSending: 'Still sending the previous message. Please send this one in a moment.',
   uploadFailed: 'Could not add files. Please try again.',
   clickToStop: 'Click to stop',
   loading: 'Loading...',

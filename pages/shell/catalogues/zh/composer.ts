@@ -11,6 +11,7 @@ export const composer = {
   removeMcp: '移除 MCP「{{name}}」',
   referencesFailed: '无法添加：{{names}}，请重试',
   addingFiles: '正在添加文件，请稍候再发送',
+  stillSending: '上一条消息还在发送，请稍候再发送这一条',
   uploadFailed: '文件添加失败，请重试',
   clickToStop: '点击停止',
   loading: '加载中...',
