@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { chmodSync, cpSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { readJson, readText, writeFiles } from '../../../agent-config/testing/test-host.ts';
@@ -24,6 +24,14 @@ describe('entries', () => {
     });
     expect(statSync(join(configDir, 'zarn.jsonc')).mode & 0o777).toBe(0o600);
     expect(readdirSync(configDir)).toEqual(['zarn.jsonc']);
+  });
+
+  it('does not lock colleagues out of the file of a shared project', async () => {
+    const { workspacePath, call } = mcpTestHost();
+    const file = join(workspacePath, '.zarn/zarn.jsonc');
+    chmodSync(file, 0o664);
+    await call('mcp:installWorkspace', { workspacePath, name: 'a', config: KEYED });
+    expect([readJson(file).mcp, statSync(file).mode & 0o777]).toEqual([{ a: KEYED }, 0o664]);
   });
 
   it('refuses a bad entry with its suggestion', async () => {
