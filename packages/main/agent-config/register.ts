@@ -131,6 +131,7 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
         secrets,
         providers,
         catalog,
+        plexaAccount,
         routerKey,
         buildDefaultConfig: () => injector.buildConfig(),
         server,

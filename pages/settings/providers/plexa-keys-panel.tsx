@@ -56,7 +56,8 @@ export function PlexaKeysPanel({ embedded = false, onConfigChanged }: PlexaKeysP
 
   async function deleteKey({ id }: PlexaApiKey) {
     const reply = await loggedAttempt('[PlexaKeysPanel] delete failed:', plexaAccountClient.deleteKey({ id }));
-    if (reply?.code === 0) await loadKeys();
+    // When the deleted key was the local one, another has taken its place.
+    if (reply?.code === 0) await Promise.all([loadKeys(), localKeyChanged()]);
     else toast.error(reply?.msg || t('apiKeys.deleteFailed'));
     return reply?.code === 0;
   }

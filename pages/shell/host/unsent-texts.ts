@@ -44,6 +44,11 @@ export function readUnsentTexts(beginning: string): Map<string, unknown> {
   return new Map(keys.map((key) => [key.slice(start.length), read(key).value]));
 }
 
+/** The ends of all names, behind the last dot. Those of a session's texts end in its id. */
+export function unsentTextIds(): Set<string> {
+  return new Set(storedKeys().map((key) => key.slice(key.lastIndexOf('.') + 1)));
+}
+
 function deleteTexts(kept: number): void {
   const age = (key: string) => Number(read(key).changedAt) || 0;
   const keys = storedKeys();

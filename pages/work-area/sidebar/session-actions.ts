@@ -2,6 +2,7 @@ import type { ListedWorkspace, PinnedSession } from '@velmor/shared/actions/work
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { unsentTextIds } from '../../shell/host/unsent-texts.ts';
 import { patchPinnedSnapshot, pinSession, unpinSession } from '../../shell/host/workspace-host-client.ts';
 import { toast } from '../../shell/kit/toast.ts';
 import type { HaldenStore } from '../../shell/state/halden-context.ts';
@@ -87,12 +88,15 @@ export class SessionActions {
     }
   }
 
-  /** Keeps the runs with which the user has gone on, and those under way, and says so. Stops at the first failure. */
+  /**
+   * Keeps the runs with which the user has gone on or is about to, and those under way, and says so. Stops at the first
+   * failure.
+   */
   async clearScheduledRuns(workspaceId: string, jobName: string, sessionIds: string[]): Promise<void> {
     const { client, refreshWorkspaceSessions } = this.halden.getState();
     if (!client) return;
     try {
-      const continued = new Set(await continuedRunIds(client, workspaceId, jobName));
+      const continued = new Set([...(await continuedRunIds(client, workspaceId, jobName)), ...unsentTextIds()]);
       const running = sessionIds.filter((id) => this.isRunning(id));
       const ended = sessionIds.filter((id) => !running.includes(id));
       const unused = ended.filter((id) => !continued.has(id));

@@ -1,7 +1,8 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { claimUnsentTexts, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { LoginOpenProvider } from '../../shell/state/layout-state.tsx';
@@ -198,6 +199,20 @@ test("clearing a job's runs keeps the one that is under way, and says so", async
   await press('清空全部历史');
   await screen.findByText('已保留正在运行的 1 个会话');
   expect(client.deleteSessions.mock.calls).toEqual([['ws_a', ['run-2', 'run-1']]]);
+});
+
+test("clearing a job's runs keeps those with a draft or a queued prompt", async () => {
+  claimUnsentTexts('Ann');
+  onTestFinished(() => localStorage.clear());
+  writeUnsentText('draft.run-2', ['Also compare']);
+  writeUnsentText('queue.run-1', { items: [{}] });
+  installTestHost();
+  const { client } = showSidebar(PROJECT, RUNS);
+  await openMenu('更多操作');
+  await press('清空历史');
+  await press('清空全部历史');
+  await screen.findByText('已保留你继续过的 2 个会话');
+  expect(client.deleteSessions.mock.calls).toEqual([['ws_a', ['run-3']]]);
 });
 
 test("clearing a job's many runs shows that it works, stops at the first failure and shows that too", async () => {

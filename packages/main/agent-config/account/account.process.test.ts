@@ -279,6 +279,34 @@ describe('the router key', () => {
     expect(await host.routerKey.autoProvisionPlexaKey()).toBe(true);
   });
 
+  test('that the user has created and saved stays with the account through sign-outs, and serves no other', async () => {
+    const phone = newPhone();
+    const host = await signIn(newHost(), phone);
+    const apiKey = (await host.call('plexa:create-key', { name: 'mine' })).data?.apiKey ?? '';
+    await host.call('work:saveApiKey', { provider: 'plexa-cn', apiKey });
+    await host.users.logout();
+    expect(keyOf(await signIn(newHost(host.home), phone))).toBe(apiKey);
+
+    await host.users.logout();
+    await fail(KEYS, { status: 500 });
+    expect(keyOf(await signIn(newHost(host.home)))).toBeNull();
+  });
+
+  test('makes room for another when the user deletes it from the account', async () => {
+    const host = await signIn(newHost());
+    const keys = async () => (await host.call('plexa:keys')).data?.records ?? [];
+    const apiKey = (await host.call('plexa:create-key', { name: 'mine' })).data?.apiKey ?? '';
+    const [standard, created] = await keys();
+    await host.call('work:saveApiKey', { provider: 'plexa-cn', apiKey });
+    await host.call('plexa:delete-key', { id: standard?.id ?? '' });
+    expect(keyOf(host)).toBe(apiKey);
+
+    host.server.refreshEnvironment.mockClear();
+    await host.call('plexa:delete-key', { id: created?.id ?? '' });
+    expect(keyOf(host)).toBe((await keys())[0]?.apiKey);
+    expect(host.server.refreshEnvironment).toHaveBeenCalledOnce();
+  });
+
   test.each<[string, (host: TestHost) => void, string | null]>([
     ['a sign-out', (host) => host.users.clearUserInfo('logout'), null],
     ['a key entered by hand', (host) => host.secrets.setApiKey('plexa-cn', 'by hand'), 'by hand'],

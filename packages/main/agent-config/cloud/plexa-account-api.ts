@@ -7,6 +7,8 @@ const ACCOUNT = '/api/v1/account/plexa';
 
 /** The signed-in user's account with the model router. */
 export class PlexaAccountApi {
+  private readonly createdKeys = new Set<string>();
+
   constructor(private readonly cloudApi: CloudApi) {}
 
   fetchPlexaBalance(): Promise<CloudResult<{ availableBalance: number }>> {
@@ -17,8 +19,16 @@ export class PlexaAccountApi {
     return this.cloudApi.get(`${ACCOUNT}/keys`);
   }
 
-  postPlexaKey({ name }: { name: string }): Promise<CloudResult<{ apiKey: string }>> {
-    return this.cloudApi.post(`${ACCOUNT}/keys?name=${encodeURIComponent(name)}`);
+  async postPlexaKey({ name }: { name: string }): Promise<CloudResult<{ apiKey: string }>> {
+    const path = `${ACCOUNT}/keys?name=${encodeURIComponent(name)}`;
+    const result: CloudResult<{ apiKey: string }> = await this.cloudApi.post(path);
+    if (result.data?.apiKey) this.createdKeys.add(result.data.apiKey);
+    return result;
+  }
+
+  /** Whether this key was created here since the program started. The account lists it only masked. */
+  hasCreated(key: string | null): boolean {
+    return key !== null && this.createdKeys.has(key);
   }
 
   removePlexaKey({ id }: Pick<PlexaKeyRecord, 'id'>): Promise<CloudResult> {
@@ -35,6 +45,5 @@ export function registerPlexaActions(actions: ActionDispatcher, account: PlexaAc
   actions.on('plexa:balance', () => account.fetchPlexaBalance());
   actions.on('plexa:keys', () => account.fetchPlexaKeys());
   actions.on('plexa:create-key', (params) => account.postPlexaKey(params));
-  actions.on('plexa:delete-key', (params) => account.removePlexaKey(params));
   actions.on('plexa:sso-token', (params) => account.fetchPlexaSsoToken(params));
 }

@@ -21,6 +21,7 @@ export function registerModelSettingsActions(actions: ActionDispatcher, needs: M
   const serve = serving(actions, 'WorkSettings', needs.log);
   const models = new ModelSettings(needs);
   serveKeys(serve, models);
+  actions.on('plexa:delete-key', (params) => models.deletePlexaKey(params));
   serveModels(serve, models, needs);
   serveEndpoints(serve, models, needs);
   serveOtherSettings(serve, models, needs);

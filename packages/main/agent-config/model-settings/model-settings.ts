@@ -1,10 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ApiKeyStatus, EndpointConfig, SelectedModel } from '@velmor/shared/actions/work';
+import type { CloudResult } from '@velmor/shared/actions/account';
+import type { ApiKeyStatus, EndpointConfig, PlexaKeyRecord, SelectedModel } from '@velmor/shared/actions/work';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { AppSettings } from '../../core/storage/app-settings.ts';
 import { keyProviders, type SecureStorage } from '../../core/storage/secure-storage.ts';
+import type { PlexaAccountApi } from '../cloud/plexa-account-api.ts';
 import type { AgentConfigFile } from '../files/config-file.ts';
 import { isLegacyAutoModel, LEGACY_PLEXA_PROVIDER, type ModelProviders } from '../models/model-providers.ts';
 import { endpointOrigin, providerKeyVariables } from '../models/own-providers.ts';
@@ -31,9 +33,10 @@ export interface ModelSettingsNeeds {
   secrets: SecureStorage;
   providers: ModelProviders;
   catalog: Pick<PlexaCatalog, 'refreshPlexaCatalog'>;
+  plexaAccount: Pick<PlexaAccountApi, 'fetchPlexaKeys' | 'removePlexaKey'>;
   routerKey: Pick<
     PlexaAutoConfig,
-    'ensurePlexaDefaultModel' | 'markPlexaKeyUserModified' | 'resetPlexaAutoConfigFlags'
+    'autoProvisionPlexaKey' | 'ensurePlexaDefaultModel' | 'markPlexaKeyUserModified' | 'resetPlexaAutoConfigFlags'
   >;
   /** Null when it cannot be built. */
   buildDefaultConfig(): AgentConfigFile | null;
@@ -71,6 +74,21 @@ export class ModelSettings {
     if (settings.loadSelectedModel()?.provider?.toLowerCase() === provider.toLowerCase()) settings.clearSelectedModel();
     if (provider === PLEXA_PROVIDER) routerKey.resetPlexaAutoConfigFlags();
     await this.restartZarnAfterSettingsChange(`API key deleted for ${provider}`);
+  }
+
+  /** Deletes a key of the router account. The one in use makes room for another, because the router now refuses it. */
+  async deletePlexaKey({ id }: Pick<PlexaKeyRecord, 'id'>): Promise<CloudResult> {
+    const { secrets, routerKey, plexaAccount } = this.needs;
+    const { data } = await plexaAccount.fetchPlexaKeys();
+    const deleted = data?.records?.find((record) => record.id === id);
+    const result = await plexaAccount.removePlexaKey({ id });
+    const key = secrets.getApiKey(PLEXA_PROVIDER);
+    if (result.code !== 0 || !deleted || !key || !isListedAs(deleted.apiKey, key)) return result;
+    secrets.removeApiKey(PLEXA_PROVIDER);
+    routerKey.resetPlexaAutoConfigFlags();
+    await routerKey.autoProvisionPlexaKey();
+    await this.restartZarnAfterSettingsChange('API key in use deleted from the router account');
+    return result;
   }
 
   apiKeyStatus(provider: string): ApiKeyStatus {
@@ -174,6 +192,12 @@ export class ModelSettings {
       (error: unknown) => log.error('[WorkSettings] zarn-only restart failed:', error),
     );
   }
+}
+
+/** The account lists most keys with "****" in place of their middle. */
+function isListedAs(listed: string, key: string): boolean {
+  const [start = '', end] = listed.split(/\*{4,}/);
+  return end ? key.startsWith(start) && key.endsWith(end) : key === listed;
 }
 
 function maskOf(key: string): string {

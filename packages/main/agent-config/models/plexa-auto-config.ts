@@ -16,7 +16,7 @@ export interface PlexaAutoConfigNeeds {
   >;
   settings: Pick<AppSettings, 'loadSelectedModel' | 'saveSelectedModel'>;
   providers: Pick<ModelProviders, 'isConfigured' | 'isModelSupported' | 'getDefaultModel' | 'listModelProviders'>;
-  account: Pick<PlexaAccountApi, 'fetchPlexaKeys'>;
+  account: Pick<PlexaAccountApi, 'fetchPlexaKeys' | 'hasCreated'>;
   /** The phone number of the user who is signed in now. */
   currentPhone(): string | null;
   log: Logger;
@@ -31,7 +31,8 @@ const DEFAULT_MODEL_SET = 'plexaCnDefaultModelSet';
 const ACCOUNT_PHONE = 'plexaCnAccountPhone';
 /**
  * Repeats in the key's own store whose account the key belongs to. Without it, a key whose flags are lost would pass for
- * one entered by hand, and serve the next user. One entered by hand has no such record.
+ * one entered by hand, and serve the next user. One entered by hand has no such record, unless the user has just created
+ * it here.
  */
 const KEY_OWNER = 'plexa-cn-key-owner';
 
@@ -96,9 +97,13 @@ export class PlexaAutoConfig {
     return true;
   }
 
+  /** Call it when the user has stored a key. One that was created here still belongs to the user's account. */
   markPlexaKeyUserModified(): void {
-    this.needs.flags.update({ [USER_MODIFIED]: true, [AUTO_PROVISIONED]: false, [ACCOUNT_PHONE]: undefined });
-    this.needs.secrets.deleteSecureObject(KEY_OWNER);
+    const { flags, secrets, account, currentPhone } = this.needs;
+    const phone = account.hasCreated(secrets.getApiKey(PLEXA_PROVIDER)) ? currentPhone() : null;
+    flags.update({ [USER_MODIFIED]: true, [AUTO_PROVISIONED]: false, [ACCOUNT_PHONE]: phone ?? undefined });
+    if (phone) secrets.saveSecureObject(KEY_OWNER, { phone });
+    else secrets.deleteSecureObject(KEY_OWNER);
     this.note('User manually modified plexa-cn key, auto-config disabled');
   }
 
@@ -149,11 +154,11 @@ export class PlexaAutoConfig {
     return record ? this.store(record, phone) : this.skip('no usable (non-masked) plexa key found');
   }
 
-  /** Removes the key of an expired session, so that the next user does not work at that account's expense. */
+  /** Removes the key that another user has left, so that this one does not work at that account's expense. */
   private removeKeyOfAnotherAccount(phone: string): void {
     const { flags, secrets } = this.needs;
-    if (!this.isPlexaKeyAutoProvisioned() || this.isPlexaKeyUserModified()) return;
     const owner = flags.get(ACCOUNT_PHONE) ?? secrets.loadSecureObject(KEY_OWNER)?.phone;
+    if (!owner && (this.isPlexaKeyUserModified() || !this.isPlexaKeyAutoProvisioned())) return;
     if (owner === phone) {
       // Earlier versions stored only the flags.
       if (!secrets.loadSecureObject(KEY_OWNER)) secrets.saveSecureObject(KEY_OWNER, { phone });
@@ -161,7 +166,7 @@ export class PlexaAutoConfig {
     }
     secrets.removeApiKey(PLEXA_PROVIDER);
     this.resetPlexaAutoConfigFlags();
-    this.note('Removed the auto-provisioned plexa-cn key of another account');
+    this.note('Removed the plexa-cn key of another account');
   }
 
   private retryLater(): void {

@@ -37,7 +37,7 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
     { shell, mainWindow: { current: window }, actions, settings, log },
     { VELMOR_CLOUD_ORIGIN: cloud },
   );
-  const { cloudApi, userManager: users, secrets, catalog, providers, routerKey, injector } = account;
+  const { cloudApi, userManager: users, secrets, catalog, providers, plexaAccount, routerKey, injector } = account;
   const stores = { settings, secrets, catalog, providers, log };
   const server = {
     isRunning: vi.fn(() => true),
@@ -48,9 +48,9 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
   const pages = new PageAddressing(windows, () => window, log);
   const sidecarEnv = () => ({ PATH: process.env.PATH });
   const buildDefaultConfig = () => injector.buildConfig();
-  const parts = { ...stores, routerKey, buildDefaultConfig, server, pages, installation, sidecarEnv };
+  const parts = { ...stores, plexaAccount, routerKey, buildDefaultConfig, server, pages, installation, sidecarEnv };
   registerModelSettingsActions(actions, parts);
-  registerPlexaActions(actions, account.plexaAccount);
+  registerPlexaActions(actions, plexaAccount);
   actions.on('user:loggedIn', () => routerKey.autoProvisionPlexaKey());
 
   const call = actionCaller(actions);

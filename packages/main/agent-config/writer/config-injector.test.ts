@@ -188,8 +188,9 @@ describe('a workspace', () => {
 
   test("gets a neutral zarn.json and the template's agents, and has incomplete skills set aside", () => {
     const skills = ['good', 'group/good'].map((name) => `${name}/SKILL.md`);
-    const others = ['shared', 'bad', 'twice', '.disabled_twice'].map((name) => `${name}/notes`);
-    const skillFiles = [...skills, ...others].map((name) => [`.zarn/skills/${name}`, 'Read ../shared/notes first.']);
+    const others = ['shared', 'named', 'bad', 'twice', '.disabled_twice'].map((name) => `${name}/notes`);
+    const text = 'Read ../shared/notes first, and fill in a template of `.zarn/skills/named`.';
+    const skillFiles = [...skills, ...others].map((name) => [`.zarn/skills/${name}`, text]);
     const { inject, agent, copies } = workspaceWith(
       { '.zarn/zarn.json': '{"a":1}', ...Object.fromEntries(skillFiles) },
       testHost({ app: appWith({ 'config/agents/helper.md': 'Help', 'config/agents/notes.txt': '' }) }),
@@ -200,7 +201,7 @@ describe('a workspace', () => {
     expect([readText(agent, 'zarn.json'), statSync(join(agent, 'zarn.json')).mode & 0o777]).toEqual(['{}\n', 0o444]);
     expect(readdirSync(join(agent, 'agents')).sort()).toEqual(['helper.md', 'velmor.md']);
     expect(readdirSync(join(agent, 'skills')).sort().join(' ')).toMatch(
-      /^\.disabled_bad \.disabled_twice \.disabled_twice_\d+ good group shared$/,
+      /^\.disabled_bad \.disabled_twice \.disabled_twice_\d+ good group named shared$/,
     );
   });
 

@@ -81,7 +81,7 @@ export class WorkspaceSupportFiles {
         .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
         .map(({ name }) => name);
       for (const name of names.filter((each) => !holdsSkill(join(skills, each)))) {
-        const isShared = names.some((other) => readIfPresent(join(skills, other, SKILL_FILE))?.includes(`../${name}/`));
+        const isShared = names.some((other) => readIfPresent(join(skills, other, SKILL_FILE))?.includes(`/${name}`));
         if (!isShared) renameSync(join(skills, name), freeName(join(skills, `.disabled_${name}`), '_'));
       }
     });

@@ -82,7 +82,7 @@ export class Supervisor {
 
   /** Resolves when the new server is healthy. One that never becomes healthy keeps running until the next stop. */
   startAll(options: ServerOptions): Promise<void> {
-    void this.stopAll();
+    void this.stopAll(true);
     return this.inTurn((calledOff) => this.startServer(options, calledOff));
   }
 
@@ -91,17 +91,20 @@ export class Supervisor {
     return this.inTurn(async (calledOff) => {
       const options = this.server?.options;
       if (!options) return false;
-      await this.stopServer();
+      await this.stopServer(true);
       await this.startServer({ ...options, ...change }, calledOff);
       return true;
     });
   }
 
-  /** Never rejects. */
-  stopAll(): Promise<void> {
+  /**
+   * Never rejects.
+   * @param restarts A start follows, so the programs that the agent has left in the background go on.
+   */
+  stopAll(restarts = false): Promise<void> {
     this.stopsAsked += 1;
     this.server?.over.abort(new Error(STOPPED_EARLY));
-    return this.inTurn(() => this.stopServer());
+    return this.inTurn(() => this.stopServer(restarts));
   }
 
   /** Resolves when no start or stop is in progress or waiting. */
@@ -152,10 +155,12 @@ export class Supervisor {
     return server;
   }
 
-  private async stopServer(): Promise<void> {
+  private async stopServer(restarts: boolean): Promise<void> {
     const { server } = this;
     if (!server) return;
     server.stopping = true;
+    // The server then leaves these programs to the next one instead of ending them. One that is only starting ignores it.
+    if (restarts && process.platform !== 'win32') sendSignal(server.process.pid, 'SIGWINCH');
     await killProcess(server.process, SIDECAR_NAME, this.log);
     this.forgetServer();
   }

@@ -98,8 +98,9 @@ export class ServerLauncher {
     this.needs.supervisor.onCrash(listener);
   }
 
-  stop(): Promise<void> {
-    return this.needs.supervisor.stopAll();
+  /** @param restarts `launch` follows. */
+  stop(restarts = false): Promise<void> {
+    return this.needs.supervisor.stopAll(restarts);
   }
 
   /** If the configuration cannot be written, the server starts with the existing one. */

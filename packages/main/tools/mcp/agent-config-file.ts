@@ -11,7 +11,7 @@ import {
   readConfigFile,
 } from '../../agent-config/files/config-file.ts';
 import { configSchemaUrl } from '../../core/base/service-origins.ts';
-import { replaceFile } from '../../core/storage/atomic-write.ts';
+import { replaceFile, rewriteFile } from '../../core/storage/atomic-write.ts';
 
 interface McpSection {
   file: string;
@@ -89,14 +89,16 @@ export function readMcpSection(dir: string): McpSection {
 }
 
 /**
- * Replaces a JSON file in `dir`, readable by its owner alone because entries may hold keys. Comments are not kept.
+ * Replaces a JSON file in `dir`, readable by its owner alone because entries may hold keys. A file that a project has
+ * already keeps its owner, its group and its mode, because others may work there too. Comments are not kept.
  * Folders above `dir` may be links, as a home folder often is; `dir` and the file may not.
  */
 export function writeAgentConfigAtomic(dir: string, file: string, document: object): void {
   const link = [dir, file].find(isLink);
   if (link) throw new Error(`配置路径不能是符号链接：${link}`);
   if (!existsSync(dir)) mkdirSync(dir, { recursive: true, mode: 0o700 });
-  replaceFile(file, jsonWithLineBreak(document), 0o600, `${file}.${randomUUID()}.tmp`);
+  const write = basename(dir) === AGENT_FOLDER ? rewriteFile : replaceFile;
+  write(file, jsonWithLineBreak(document), 0o600, `${file}.${randomUUID()}.tmp`);
   removeInterruptedWrites(dir, basename(file));
 }
 

@@ -52,7 +52,7 @@ export class McpCredentialInputs {
   }
 
   listMcpInputFields(sourceDir: string, name: string, entry: StoredMcpEntry): McpInputField[] {
-    return fieldsFor(entry, this.load()[entryKey(sourceDir, name)]);
+    return fieldsFor(entry, entryKey(sourceDir, name), this.load());
   }
 
   /** The values that were typed for this entry and the server that it names now. */
@@ -67,20 +67,17 @@ export class McpCredentialInputs {
     const before = this.load();
     const key = entryKey(sourceDir, name);
     const stored = before[key];
-    const fields = fieldsFor(entry, stored);
+    const fields = fieldsFor(entry, key, before);
     if (fields.length === 0 || fields.length > MAX_FIELDS) throw new Error('此连接没有可填写的凭据或字段数量过多');
     if (Object.keys(given).some((givenKey) => !fields.some((field) => field.key === givenKey))) {
       throw new Error('连接配置已变化，请重新打开凭据设置');
     }
 
-    const targetBefore = mcpInputTarget(entry, stored?.labels ?? {});
+    const targetBefore = mcpInputTarget(entry, Object.fromEntries(fields.map((field) => [field.key, field.label])));
     const [labels, values, managedNames]: [TextMap, TextMap, TextMap] = [{}, {}, {}];
     for (const field of fields) {
       const value = given[field.key] || (field.configured ? stored?.values[field.key] : undefined);
       if (!isFilledLine(value)) throw new Error(`请填写 ${field.label} 的有效凭据`);
-      if (field.managed && !stored?.labels[field.key]) {
-        throw new Error('此连接引用的本机凭据不存在，请编辑配置并重新填写');
-      }
       const managedName = MCP_INPUT_PREFIX + shortSha256([key, targetBefore, field.label].join('\0')).toUpperCase();
       labels[managedName] = field.label;
       values[managedName] = value;
@@ -127,15 +124,17 @@ export class McpCredentialInputs {
   }
 }
 
-function fieldsFor(entry: StoredMcpEntry, stored: McpInputEntry | undefined): McpInputField[] {
-  const labels = stored?.labels ?? {};
-  // For another server the user has to type them again, and needs the names to know which is which.
+function fieldsFor(entry: StoredMcpEntry, key: string, record: McpInputsRecord): McpInputField[] {
+  const stored = record[key];
+  // For another server the user has to type them again, and needs the names to know which is which. So it is in a copied
+  // or renamed project, which still refers to what is stored for the first one.
+  const labels: TextMap = Object.assign({}, ...Object.values(record).map((each) => each.labels));
   const values = stored && matches(stored, entry) ? stored.values : {};
-  return referencedEnvNames(entry).map((key) => ({
-    key,
-    label: ownText(labels, key) ?? key,
-    configured: Boolean(ownText(values, key)),
-    managed: isMcpInput(key),
+  return referencedEnvNames(entry).map((reference) => ({
+    key: reference,
+    label: ownText(labels, reference) ?? reference,
+    configured: Boolean(ownText(values, reference)),
+    managed: isMcpInput(reference),
   }));
 }
 

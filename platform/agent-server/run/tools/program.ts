@@ -1,9 +1,10 @@
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setImmediate } from 'node:timers/promises';
 import { childEnvironment } from '../../environment/child-environment.ts';
 import { isFolder } from '../../files/confinement.ts';
 import { StreamDecoder } from '../../files/text-encoding.ts';
-import { listProcesses, signalTree } from '../../processes/process-table.ts';
+import { hasMembers, listProcesses, signalTree } from '../../processes/process-table.ts';
 import { startProgram } from '../../processes/start-program.ts';
 import { atMost } from '../../waiting.ts';
 import type { RunScope } from '../run-scope.ts';
@@ -69,8 +70,12 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
   await setImmediate();
   watch.abort();
   for (const stream of ['stdout', 'stderr'] as const) program.onOutput(decoders[stream].end(), stream);
-  if (typeof end === 'string') forget();
-  else watchLeftovers(pid, signal, forget);
+  if (typeof end === 'string') {
+    forget();
+  } else {
+    children.mayOutlive(pid, () => leaveReaders(child));
+    watchLeftovers(pid, signal, forget);
+  }
   return end;
 }
 
@@ -83,7 +88,10 @@ async function endTree(group: number, closed: Promise<unknown>): Promise<void> {
   signalTree(group, 'SIGKILL', before);
 }
 
-/** A server that a command started is there for the next command. It goes with an abort of the run, or with us. */
+/**
+ * A server that a command started is there for the next command. It goes with an abort of the run, or with the program,
+ * but not with a restart of this process.
+ */
 function watchLeftovers(group: number, signal: AbortSignal, forget: () => void): void {
   const check = () => {
     if (signal.aborted) signalTree(group, 'SIGKILL');
@@ -97,10 +105,11 @@ function watchLeftovers(group: number, signal: AbortSignal, forget: () => void):
   check();
 }
 
-function hasMembers(group: number): boolean {
-  try {
-    return process.kill(-group, 0);
-  } catch {
-    return false;
+/** A program that still writes to our pipes would end when they are closed. This reader ends with it. */
+function leaveReaders({ stdout, stderr }: ChildProcess): void {
+  for (const stream of [stdout, stderr]) {
+    if (!stream || stream.destroyed) continue;
+    const env = { PATH: process.env.PATH };
+    spawn('cat', { cwd: '/', env, detached: true, stdio: [stream, 'ignore', 'ignore'] }).unref();
   }
 }

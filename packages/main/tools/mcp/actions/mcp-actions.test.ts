@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { chmodSync, cpSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { readJson, readText, writeFiles } from '../../../agent-config/testing/test-host.ts';
@@ -24,6 +24,14 @@ describe('entries', () => {
     });
     expect(statSync(join(configDir, 'zarn.jsonc')).mode & 0o777).toBe(0o600);
     expect(readdirSync(configDir)).toEqual(['zarn.jsonc']);
+  });
+
+  it('does not lock colleagues out of the file of a shared project', async () => {
+    const { workspacePath, call } = mcpTestHost();
+    const file = join(workspacePath, '.zarn/zarn.jsonc');
+    chmodSync(file, 0o664);
+    await call('mcp:installWorkspace', { workspacePath, name: 'a', config: KEYED });
+    expect([readJson(file).mcp, statSync(file).mode & 0o777]).toEqual([{ a: KEYED }, 0o664]);
   });
 
   it('refuses a bad entry with its suggestion', async () => {
@@ -142,6 +150,32 @@ describe('credentials', () => {
     expect(await exportedFor({ timeout: 5 })).toEqual(['secret']);
     await call('mcp:clearInputs', target);
     expect([await exportedFor({}), await fields()]).toMatchObject([[''], [{ label: 'TOKEN', configured: false }]]);
+  });
+
+  it('can be entered again in a copied project, and after the stored ones were lost', async () => {
+    const { home, workspacePath, call, environment } = mcpTestHost();
+    const fieldsIn = async (project: string) =>
+      (await call('mcp:listInputs', { workspacePath: project, name: 'a', scope: 'workspace' })).data ?? [];
+    const enter = async (project: string, value: string) => {
+      const values = Object.fromEntries((await fieldsIn(project)).map(({ key }) => [key, value]));
+      return call('mcp:saveInputs', { workspacePath: project, name: 'a', scope: 'workspace', values });
+    };
+    const command = ['x', '--key={env:TOKEN}'];
+    writeFiles(workspacePath, { '.zarn/zarn.jsonc': { mcp: { a: { type: 'local', command } } } });
+    await enter(workspacePath, 'first');
+    const copy = join(home, 'copy');
+    cpSync(workspacePath, copy, { recursive: true });
+
+    expect(await fieldsIn(copy)).toMatchObject([{ label: 'TOKEN', configured: false }]);
+    expect((await enter(copy, 'second')).code).toBe(0);
+    expect(Object.values(environment.storedCredentials()).sort()).toEqual(['first', 'second']);
+    const saved = readJson(copy, '.zarn/zarn.jsonc');
+    expect((await enter(copy, 'third')).code).toBe(0);
+    expect(readJson(copy, '.zarn/zarn.jsonc')).toEqual(saved);
+
+    rmSync(join(home, 'work-secure-storage.json'));
+    expect((await enter(copy, 'fourth')).code).toBe(0);
+    expect(Object.values(environment.storedCredentials())).toEqual(['fourth']);
   });
 
   it('takes a new value back when the configuration cannot be written', async () => {
