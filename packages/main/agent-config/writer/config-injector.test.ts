@@ -290,6 +290,19 @@ describe('the global file', () => {
     expect(config().mcp.pellum.headers).toEqual({ Authorization: 'Bearer {env:BRANTLE_SSO_TOKEN}' });
   });
 
+  test("leaves the app's own servers off when the user has switched them off", () => {
+    const { write, config, configDir } = globalWith({}, ['browser/velmor-browser-mcp']);
+    write();
+    const { pellum, 'velmor-browser': browser } = config().mcp;
+    const off = {
+      pellum: { ...pellum, enabled: false },
+      'velmor-browser': { ...browser, command: [], enabled: false },
+    };
+    writeFiles(configDir, { 'zarn.jsonc': { mcp: off } });
+    write();
+    expect(config().mcp).toEqual({ pellum: off.pellum, 'velmor-browser': { ...browser, enabled: false } });
+  });
+
   test('loses the old browser entry once, and only when the new browser is there', () => {
     const stored = { mcp: { 'control-chrome': OLD_BROWSER } };
     const without = globalWith(stored);
