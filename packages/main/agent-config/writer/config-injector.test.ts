@@ -99,6 +99,15 @@ describe('a workspace', () => {
     expect(statSync(join(agent, 'zarn.jsonc')).mode & 0o777).toBe(0o600);
   });
 
+  test("keeps the agents that are the user's own", () => {
+    const reviewer = { description: 'Reviews', prompt: 'Review' };
+    const agent = { reviewer, 'image-agent': { model: 'old' }, 'velmor-digital-employee': { prompt: 'old' } };
+    const { inject, config } = workspaceWith({ ...CURRENT, '.zarn/zarn.jsonc': { agent } });
+    for (const mode of ['smart', 'allow'] as const) inject(mode);
+    expect(config().agent).toEqual({ reviewer, 'velmor-digital-employee': expect.objectContaining({ hidden: true }) });
+    expect(config().agent['velmor-digital-employee']).not.toHaveProperty('prompt');
+  });
+
   test('keeps its comments and order while its meaning is right', () => {
     const { inject, config, agent } = workspaceWith();
     inject();

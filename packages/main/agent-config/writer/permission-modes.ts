@@ -6,7 +6,8 @@ import type { PermissionAction as Action } from '@velmor/shared/agent-server/per
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 
 /** One action for everything, or per tool an action or a map from path to action. The last rule that matches holds. */
-export type Permission = Action | Record<string, Action | Record<string, Action>>;
+export type Permission = Action | Record<string, Rule>;
+type Rule = Action | Record<string, Action>;
 
 const ACTIONS: readonly Action[] = ['allow', 'ask', 'deny'];
 
@@ -20,6 +21,9 @@ const TOOLS_TO_CONFIRM = [
   ...['edit', 'write', 'bash', 'webfetch', 'websearch', 'codesearch', 'plan_enter', 'plan_exit', 'skill'],
   ...['external_directory', 'doom_loop'],
 ];
+
+/** With more changes than these, a mode's rules are rules of the user's own. */
+const MAX_CHANGED_TOOLS = 8;
 
 /** The folders for which macOS shows its own permission dialogs. */
 const PROTECTED_IN_HOME = [
@@ -77,6 +81,43 @@ export function modeOfPermission(permission: unknown): PermissionMode | null {
 export function isOwnRestriction(permission: unknown): permission is Permission {
   const actions = Object.values(fieldsOf(permission)).flatMap(actionsOf);
   return modeOfPermission(permission) === null && actions.every(isAction) && actions.some((each) => each !== 'allow');
+}
+
+/** The restricted mode whose rules these are, but for a few that the user has changed. */
+export function changedModeOf(permission: unknown): PermissionMode | null {
+  const rules = fieldsOf(permission);
+  const [closest] = (['smart', 'ask', 'deny'] as const)
+    .map((mode) => {
+      const tools = Object.entries(fieldsOf(permissionForMode(mode)));
+      return { mode, changed: tools.filter(([tool, rule]) => !isDeepStrictEqual(rules[tool], rule)).length };
+    })
+    .sort((a, b) => a.changed - b.changed);
+  return closest && closest.changed <= MAX_CHANGED_TOOLS ? closest.mode : null;
+}
+
+/**
+ * The rules of a newly chosen mode with the restrictions that the user had written beside those of the mode before.
+ * Undefined when he had none.
+ */
+export function withOwnRestrictions(mode: PermissionMode, written: unknown): Permission | undefined {
+  if (!isOwnRestriction(written)) return undefined;
+  const before = fieldsOf(permissionForMode(changedModeOf(written) ?? 'allow'));
+  const own = Object.entries(written).filter(
+    ([tool, rule]) => !isDeepStrictEqual(rule, before[tool]) && actionsOf(rule).some((action) => action !== 'allow'),
+  );
+  if (own.length === 0) return undefined;
+  // The user's other rules may be exceptions to this one.
+  if (own.some(([tool]) => tool === '*')) return written;
+  const chosen = permissionForMode(mode);
+  if (typeof chosen === 'string') return Object.fromEntries(own);
+  return { ...chosen, ...Object.fromEntries(own.map(([tool, rule]) => [tool, besideMode(rule, chosen[tool])])) };
+}
+
+/** The mode still holds for the rest, and the next change of mode can tell the rule from those of the mode. */
+function besideMode(own: Rule, ofMode: Rule | undefined): Rule {
+  if (typeof own === 'string') return own === ofMode ? { '*': own } : own;
+  const { '*': general = 'allow', ...special } = own;
+  return general === 'allow' && ofMode !== 'allow' ? special : { '*': general, ...special };
 }
 
 function actionsOf(rule: unknown): unknown[] {

@@ -63,15 +63,57 @@ test.each<[PermissionMode, written: unknown, after: PermissionMode]>([
   expect([workspace.mode(), workspace.written()]).toEqual(['allow', 'allow']);
 });
 
-test("the user's own restrictions stay in the file until another mode is chosen", () => {
-  const workspace = workspaceIn('allow');
-  const rules = { bash: { '*': 'allow', 'git push*': 'deny' } };
+const smart = permissionForMode('smart') as Record<string, unknown>;
+const push = { 'git push*': 'deny' };
+test.each<[name: string, from: PermissionMode, rules: object, inSmart: object, inAllow: object]>([
+  ['for some commands', 'allow', { bash: { '*': 'allow', ...push } }, { ...smart, bash: push }, { bash: push }],
+  [
+    'for all others too',
+    'allow',
+    { bash: { '*': 'ask', ...push } },
+    { ...smart, bash: { '*': 'ask', ...push } },
+    { bash: { '*': 'ask', ...push } },
+  ],
+  [
+    'for some files',
+    'allow',
+    { read: { '*.env': 'deny' } },
+    { ...smart, read: { '*': 'allow', '*.env': 'deny' } },
+    { read: { '*': 'allow', '*.env': 'deny' } },
+  ],
+  [
+    'that the mode has too',
+    'allow',
+    { '*': 'allow', edit: 'ask' },
+    { ...smart, edit: { '*': 'ask' } },
+    { edit: { '*': 'ask' } },
+  ],
+  [
+    'for all but one tool',
+    'allow',
+    { '*': 'deny', read: 'allow' },
+    { '*': 'deny', read: 'allow' },
+    { '*': 'deny', read: 'allow' },
+  ],
+  [
+    'among those of the mode',
+    'smart',
+    { ...smart, webfetch: 'deny', bash: push },
+    { ...smart, webfetch: 'deny', bash: push },
+    { webfetch: 'deny', bash: push },
+  ],
+])("the user's own restrictions %s stay at the start and in every mode", (_, from, rules, inSmart, inAllow) => {
+  const workspace = workspaceIn(from);
   workspace.write(rules);
   workspace.start();
   workspace.configuration.injectWorkspaceConfig(workspace.path);
-  expect([workspace.mode(), workspace.written()]).toEqual(['allow', rules]);
-  workspace.choose('smart');
-  expect(workspace.written()).toMatchObject({ '*': 'ask', bash: 'ask' });
+  expect([workspace.mode(), workspace.written()]).toEqual([from, rules]);
+  for (const _again of [1, 2]) {
+    workspace.choose('smart');
+    expect([workspace.written(), workspace.chosenElsewhere()]).toEqual([inSmart, smart]);
+    workspace.choose('allow');
+    expect([workspace.written(), workspace.chosenElsewhere()]).toEqual([inAllow, undefined]);
+  }
 });
 
 test.each<[text: string, PermissionMode, after: PermissionMode]>([

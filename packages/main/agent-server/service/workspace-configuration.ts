@@ -10,10 +10,12 @@ import { normalizePreset, type WorkspaceState } from '../../agent-config/workspa
 import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
 import { CONFIG_INJECT_VERSION } from '../../agent-config/writer/legacy-config.ts';
 import {
+  changedModeOf,
   isOwnRestriction,
   modeOfPermission,
   type Permission,
   permissionForMode,
+  withOwnRestrictions,
 } from '../../agent-config/writer/permission-modes.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { readRegularText } from '../../core/local-files/regular-file.ts';
@@ -60,16 +62,17 @@ export class WorkspaceConfiguration {
   }
 
   /**
-   * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one.
-   * Returns whether the agent follows it now.
+   * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one. His
+   * own restrictions stay. Returns whether the agent follows the mode now.
    */
   writeChosenMode(folder: string): boolean {
     this.writeGlobalZarnConfigIfChanged();
     if (!isFolder(folder)) return false;
     const mode = this.modeToWrite(folder);
-    if (this.injectWith(folder, mode)) return true;
+    const permission = this.readWorkspacePermission(folder);
+    if (this.injectWith(folder, mode, withOwnRestrictions(mode, permission))) return true;
     // The workspace's disk may be full or read-only. A mode that is no wider than the old file holds without it.
-    const written = modeOfPermission(this.readWorkspacePermission(folder)) ?? 'smart';
+    const written = modeOfPermission(permission) ?? 'smart';
     return stricterMode(mode, written) === mode && this.writeModes();
   }
 
@@ -182,5 +185,5 @@ function mayHoldRestrictions(brokenText: string): boolean {
 function modeOf(permission: unknown): PermissionMode {
   const { read, edit, write, bash } = fieldsOf(permission);
   const isCareful = read === 'allow' && [edit, write, bash].every((action) => action === 'ask');
-  return modeOfPermission(permission) ?? (isCareful ? 'smart' : 'allow');
+  return modeOfPermission(permission) ?? changedModeOf(permission) ?? (isCareful ? 'smart' : 'allow');
 }
