@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, cpSync, existsSync, readdirSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, readdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import { APP_MANAGED_BEGIN, APP_MANAGED_END } from '@velmor/shared/managed-block';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import { createMetadata } from '../files/workspace-metadata.ts';
 import { APP_FOLDER, readJson, readText, testHost, writeFiles } from '../testing/test-host.ts';
 import { VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
 import { isLegacyControlChrome } from './legacy-config.ts';
@@ -160,7 +161,9 @@ describe('a workspace', () => {
 
   test('of an early version is backed up and rebuilt once', () => {
     const legacy = JSON.stringify({ mcp: { old: USER_SERVER }, instructions: 'own.md' });
-    const { inject, config, agent, copies } = workspaceWith({ '.zarn/zarn.jsonc': legacy });
+    const metadata = { version: 1, workspace: { name: 'project' } };
+    const files = { '.zarn/zarn.jsonc': legacy, '.zarn/velmorwork.json': metadata };
+    const { inject, config, agent, copies } = workspaceWith(files);
     inject();
     expect([config().mcp, config().instructions]).toEqual([undefined, ['velmor-app-instructions.md', 'own.md']]);
     expect(readJson(agent, 'velmorwork.json')).toMatchObject({ injectVersion: 21, workspace: { name: 'project' } });
@@ -169,6 +172,19 @@ describe('a workspace', () => {
     inject();
     expect(config().mcp).toEqual({ mine: USER_SERVER });
     expect(copies('zarn.jsonc.legacy-backup')).toEqual([legacy]);
+  });
+
+  test('without metadata, like a clone, keeps its servers and agents, but not the old browser entry', () => {
+    const reviewer = { prompt: 'Review' };
+    const mcp = { mine: USER_SERVER, 'control-chrome': OLD_BROWSER };
+    const { inject, config, agent, folder } = workspaceWith({ '.zarn/zarn.jsonc': { mcp, agent: { reviewer } } });
+    inject();
+    expect([config().mcp, config().agent.reviewer]).toEqual([{ mine: USER_SERVER }, reviewer]);
+
+    rmSync(join(agent, 'velmorwork.json'));
+    createMetadata({ path: folder, name: 'project', preset: 'default' });
+    inject();
+    expect([config().mcp, readJson(agent, 'velmorwork.json').injectVersion]).toEqual([{ mine: USER_SERVER }, 21]);
   });
 
   test("with damaged metadata does not lose the user's servers at every injection", () => {

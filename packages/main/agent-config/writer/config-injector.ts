@@ -163,12 +163,12 @@ export class ConfigInjector {
     build.agent = agent;
     try {
       const file = agentPath(workspace, CONFIG_NAME);
-      const legacy = prepareLegacyRebuild(workspace, this.log);
-      this.removeLegacyControlChrome(workspace);
-
       const support = new WorkspaceSupportFiles(workspace, this.log);
       const presetFiles = new WorkspacePresetFiles(workspace, preset, this.needs);
+      // First, because new metadata tells whether the configuration was there before.
       support.ensureWorkspaceFiles();
+      const legacy = prepareLegacyRebuild(workspace, this.log);
+      this.removeLegacyControlChrome(workspace);
       const managedInstructions = [...support.ensureInstructionFiles(), ...presetFiles.ensureInstructionFiles()];
       const permission = JSON.stringify(build.permission);
       this.log.info(
