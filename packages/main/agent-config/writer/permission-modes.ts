@@ -96,8 +96,8 @@ export function changedModeOf(permission: unknown): PermissionMode | null {
 }
 
 /**
- * The rules of a newly chosen mode with the restrictions that the user had written beside those of the mode before.
- * Undefined when he had none.
+ * The rules of a newly chosen mode with the restrictions that the user has written beside those of the mode before.
+ * Undefined when there are none.
  */
 export function withOwnRestrictions(mode: PermissionMode, written: unknown): Permission | undefined {
   if (!isOwnRestriction(written)) return undefined;

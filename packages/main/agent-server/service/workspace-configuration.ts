@@ -62,7 +62,7 @@ export class WorkspaceConfiguration {
   }
 
   /**
-   * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one. His
+   * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one. Their
    * own restrictions stay. Returns whether the agent follows the mode now.
    */
   writeChosenMode(folder: string): boolean {
