@@ -9,6 +9,12 @@ import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 export type Permission = Action | Record<string, Rule>;
 type Rule = Action | Record<string, Action>;
 
+/** What a workspace's configuration says while it is in a mode. */
+export interface ModeRules {
+  mode: PermissionMode;
+  permission: unknown;
+}
+
 const ACTIONS: readonly Action[] = ['allow', 'ask', 'deny'];
 
 const PERMISSION_TOOL_KEYS = [
@@ -21,9 +27,6 @@ const TOOLS_TO_CONFIRM = [
   ...['edit', 'write', 'bash', 'webfetch', 'websearch', 'codesearch', 'plan_enter', 'plan_exit', 'skill'],
   ...['external_directory', 'doom_loop'],
 ];
-
-/** With more changes than these, a mode's rules are rules of the user's own. */
-const MAX_CHANGED_TOOLS = 8;
 
 /** The folders for which macOS shows its own permission dialogs. */
 const PROTECTED_IN_HOME = [
@@ -78,46 +81,41 @@ export function modeOfPermission(permission: unknown): PermissionMode | null {
 }
 
 /** Whether these are rules of the user's own that restrict the agent. */
-export function isOwnRestriction(permission: unknown): permission is Permission {
+export function isOwnRestriction(permission: unknown): permission is Exclude<Permission, Action> {
   const actions = Object.values(fieldsOf(permission)).flatMap(actionsOf);
   return modeOfPermission(permission) === null && actions.every(isAction) && actions.some((each) => each !== 'allow');
 }
 
-/** The restricted mode whose rules these are, but for a few that the user has changed. */
-export function changedModeOf(permission: unknown): PermissionMode | null {
-  const rules = fieldsOf(permission);
-  const [closest] = (['smart', 'ask', 'deny'] as const)
-    .map((mode) => {
-      const tools = Object.entries(fieldsOf(permissionForMode(mode)));
-      return { mode, changed: tools.filter(([tool, rule]) => !isDeepStrictEqual(rules[tool], rule)).length };
-    })
-    .sort((a, b) => a.changed - b.changed);
-  return closest && closest.changed <= MAX_CHANGED_TOOLS ? closest.mode : null;
-}
-
 /**
- * The rules of a newly chosen mode with the restrictions that the user has written beside those of the mode before.
- * Undefined when there are none.
+ * The rules of a newly chosen mode with the restrictions that the user has added to those of the mode before. Undefined
+ * when there are none.
  */
-export function withOwnRestrictions(mode: PermissionMode, written: unknown): Permission | undefined {
-  if (!isOwnRestriction(written)) return undefined;
-  const before = fieldsOf(permissionForMode(changedModeOf(written) ?? 'allow'));
-  const own = Object.entries(written).filter(
-    ([tool, rule]) => !isDeepStrictEqual(rule, before[tool]) && actionsOf(rule).some((action) => action !== 'allow'),
+export function withOwnRestrictions(mode: PermissionMode, before: ModeRules): Permission | undefined {
+  const { permission } = before;
+  if (!isOwnRestriction(permission)) return undefined;
+  const own = Object.entries(permission).filter(([tool, rule]) =>
+    actionsOf(rule).some((action) => action !== 'allow' && action !== generalAction(before.mode, tool)),
   );
   if (own.length === 0) return undefined;
   // The user's other rules may be exceptions to this one.
-  if (own.some(([tool]) => tool === '*')) return written;
-  const chosen = permissionForMode(mode);
-  if (typeof chosen === 'string') return Object.fromEntries(own);
-  return { ...chosen, ...Object.fromEntries(own.map(([tool, rule]) => [tool, besideMode(rule, chosen[tool])])) };
+  if (own.some(([tool]) => tool === '*')) return permission;
+  const rules = own.map(([tool, rule]) => [
+    tool,
+    replaceGeneral(rule, generalAction(before.mode, tool), generalAction(mode, tool)),
+  ]);
+  return { ...fieldsOf(permissionForMode(mode)), ...Object.fromEntries(rules) };
 }
 
-/** The mode still holds for the rest, and the next change of mode can tell the rule from those of the mode. */
-function besideMode(own: Rule, ofMode: Rule | undefined): Rule {
-  if (typeof own === 'string') return own === ofMode ? { '*': own } : own;
-  const { '*': general = 'allow', ...special } = own;
-  return general === 'allow' && ofMode !== 'allow' ? special : { '*': general, ...special };
+function generalAction(mode: PermissionMode, tool: string): Action {
+  if (mode !== 'smart') return mode;
+  return HARMLESS_TOOLS.includes(tool) ? 'allow' : 'ask';
+}
+
+/** Puts the new mode's action where that of the mode before stands. The patterns keep their order. */
+function replaceGeneral(rule: Rule, before: Action, after: Action): Rule {
+  if (typeof rule === 'string') return rule;
+  const complete = '*' in rule ? rule : { '*': before, ...rule };
+  return complete['*'] === before ? { ...complete, '*': after } : complete;
 }
 
 function actionsOf(rule: unknown): unknown[] {

@@ -10,8 +10,8 @@ import { normalizePreset, type WorkspaceState } from '../../agent-config/workspa
 import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
 import { CONFIG_INJECT_VERSION } from '../../agent-config/writer/legacy-config.ts';
 import {
-  changedModeOf,
   isOwnRestriction,
+  type ModeRules,
   modeOfPermission,
   type Permission,
   permissionForMode,
@@ -61,18 +61,23 @@ export class WorkspaceConfiguration {
     return this.injectWith(folder, this.modeToWrite(folder), isOwnRestriction(permission) ? permission : undefined);
   }
 
+  /** For `writeChosenMode`. Call it before the record gets the new mode. */
+  readRules(workspace: Pick<WorkspaceRecord, 'path' | 'permissionMode'>): ModeRules {
+    const permission = this.readWorkspacePermission(workspace.path);
+    return { mode: this.effectivePermissionMode(workspace), permission };
+  }
+
   /**
    * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one. Their
    * own restrictions stay. Returns whether the agent follows the mode now.
    */
-  writeChosenMode(folder: string): boolean {
+  writeChosenMode(folder: string, before: ModeRules): boolean {
     this.writeGlobalZarnConfigIfChanged();
     if (!isFolder(folder)) return false;
     const mode = this.modeToWrite(folder);
-    const permission = this.readWorkspacePermission(folder);
-    if (this.injectWith(folder, mode, withOwnRestrictions(mode, permission))) return true;
+    if (this.injectWith(folder, mode, withOwnRestrictions(mode, before))) return true;
     // The workspace's disk may be full or read-only. A mode that is no wider than the old file holds without it.
-    const written = modeOfPermission(permission) ?? 'smart';
+    const written = modeOfPermission(this.readWorkspacePermission(folder)) ?? 'smart';
     return stricterMode(mode, written) === mode && this.writeModes();
   }
 
@@ -185,5 +190,5 @@ function mayHoldRestrictions(brokenText: string): boolean {
 function modeOf(permission: unknown): PermissionMode {
   const { read, edit, write, bash } = fieldsOf(permission);
   const isCareful = read === 'allow' && [edit, write, bash].every((action) => action === 'ask');
-  return modeOfPermission(permission) ?? changedModeOf(permission) ?? (isCareful ? 'smart' : 'allow');
+  return modeOfPermission(permission) ?? (isCareful ? 'smart' : 'allow');
 }
