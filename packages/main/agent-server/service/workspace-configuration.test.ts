@@ -134,6 +134,14 @@ test('full access asks for nothing when the user has only allowed more than the 
   expect(workspace.written()).toBe('allow');
 });
 
+test('a misspelt restriction counts as a refusal, and the others stay', () => {
+  const workspace = workspaceIn('smart');
+  workspace.write({ ...smart, edit: 'denied', bash: push });
+  workspace.start();
+  workspace.choose('allow');
+  expect(workspace.written()).toEqual({ edit: 'deny', bash: { '*': 'allow', ...push } });
+});
+
 test.each<[shown: PermissionMode, name: string, rules: object, inAllow: object]>([
   ['allow', 'only allow reading', onlyReading, onlyReading],
   ['allow', 'allow commands', { ...smart, bash: 'allow' }, { ...smart, bash: 'allow' }],

@@ -4,6 +4,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { AGENT_FOLDER, agentFile } from '../../agent-config/files/agent-folder.ts';
 import { CONFIG_NAME, readConfigFile } from '../../agent-config/files/config-file.ts';
 import type { ConfigRepair } from '../../agent-config/repair/config-repair.ts';
+import { strictestReading } from '../../agent-config/repair/surgical-delete.ts';
 import { stricterMode } from '../../agent-config/workspaces/permission-mode.ts';
 import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import { normalizePreset, type WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
@@ -172,7 +173,7 @@ export class WorkspaceConfiguration {
     const file = join(folder, AGENT_FOLDER, CONFIG_NAME);
     try {
       const config = readConfigFile(file);
-      if (config !== 'broken') return config?.permission;
+      if (config !== 'broken') return config?.permission && strictestReading(config.permission);
       if (mayHoldRestrictions(readRegularText(file))) return permissionForMode('smart');
     } catch {
       // Logged below, like a broken file.
