@@ -2,7 +2,7 @@ import { fieldsOf, isRecord } from './is-record.ts';
 
 /** The one MCP server that has a guided set-up. */
 export const FEISHU_CLI_NAME = 'feishu-lark-cli';
-/** The app's own servers. It writes their entries into the global configuration anew at every start. */
+/** The app's own servers. It writes their global entries anew at every start, and keeps only `enabled: false`. */
 const APP_MCP_NAMES = ['velmor-browser', 'velmor-board', 'velmor-artifacts', 'brantle-forge', 'pellum'] as const;
 /** The office apps, whose entries the app writes into the global configuration or a workspace's. */
 const OFFICE_MCP_NAMES = ['fennor', 'gravik', 'hollet', 'pimsey'] as const;

@@ -6,6 +6,7 @@ import type { RecoveryMessages } from '../agent-config/repair/recovery-messages.
 import { isPermissionMode } from '../agent-config/workspaces/permission-mode.ts';
 import { isFolder } from '../agent-config/workspaces/workspace-folder.ts';
 import type { WorkspaceState } from '../agent-config/workspaces/workspace-state.ts';
+import type { ModeRules } from '../agent-config/writer/permission-modes.ts';
 import { messageOf } from '../core/base/error-message.ts';
 import type { Logger } from '../core/base/host-logger.ts';
 import { firstText, trimmedText } from '../core/base/json-texts.ts';
@@ -23,12 +24,12 @@ import type { WorkspaceRegistration } from './workspaces/workspace-registration.
 export interface AgentServerActionNeeds {
   service: HaldenService;
   workspaces: () => WorkspaceState;
-  configuration: Pick<WorkspaceConfiguration, 'effectivePermissionMode' | 'writeChosenMode'>;
+  configuration: Pick<WorkspaceConfiguration, 'effectivePermissionMode' | 'readRules' | 'writeChosenMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
   sharing: WorkspaceSharing;
   loginRestart: LoginRestart;
   recoveryMessages: Pick<RecoveryMessages, 'resolveRecoveryRequest' | 'repeatForNewPage'>;
-  applyPermissionMode(workspace: WorkspaceRecord): Promise<void>;
+  applyPermissionMode(workspace: WorkspaceRecord, before: ModeRules): Promise<void>;
   settings: Pick<AppSettings, 'loadDesktopName' | 'saveDesktopName'>;
   system: SystemServices;
   log: Logger;
@@ -104,13 +105,14 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
     // Its file would come back with the old mode.
     if (!isFolder(workspace.path) || (await service.lacksDrive(id)))
       throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
+    const before = configuration.readRules(workspace);
     workspaces().updatePermissionMode(id, permissionMode);
     try {
-      await applyPermissionMode({ ...workspace, permissionMode });
+      await applyPermissionMode({ ...workspace, permissionMode }, before);
     } catch (error) {
       // Otherwise the pages would show a mode that the agent does not follow.
       workspaces().updatePermissionMode(id, workspace.permissionMode);
-      configuration.writeChosenMode(workspace.path);
+      configuration.writeChosenMode(workspace.path, before);
       throw error;
     }
     log.info(`[HaldenBridge] Permission mode updated: workspace=${workspace.name}, mode=${permissionMode}`);

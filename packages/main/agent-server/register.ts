@@ -101,8 +101,8 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     log,
     loginRestart,
     recoveryMessages,
-    applyPermissionMode: (workspace) =>
-      reinjectWorkspacePermission({ service, refresh, events, configuration, registration, log }, workspace),
+    applyPermissionMode: (workspace, before) =>
+      reinjectWorkspacePermission({ service, refresh, events, configuration, registration, log }, workspace, before),
     system: shell.system,
   });
   localInterface.addHost(

@@ -67,7 +67,7 @@ class FileConfigurationSource implements ConfigurationSource {
     let skills: Configuration['skills'] | undefined;
     let commands: Configuration['commands'] | undefined;
     return {
-      ...this.agentFinder.agents(folder, global, foreign ? { ...local, agent: {} } : local, chosen !== undefined),
+      ...this.agentFinder.agents(folder, global, linked ? { ...local, agent: {} } : local, chosen !== undefined),
       model: modelChoiceOf(local.model ?? global.model),
       providers: providersOf(global.provider, this.needs.variables),
       providerKeyNames: providerKeyNames(global.provider),

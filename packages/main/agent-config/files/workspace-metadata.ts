@@ -2,10 +2,16 @@ import { existsSync } from 'node:fs';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { agentPath } from './agent-folder.ts';
-import { jsonWithLineBreak, readIfPresent, writeIfChanged } from './config-file.ts';
+import { CONFIG_NAME, jsonWithLineBreak, readIfPresent, writeIfChanged } from './config-file.ts';
 
 /** What a workspace's folder knows about itself. Everything below throws when the file is a link or cannot be read. */
 export const METADATA_NAME = 'velmorwork.json';
+
+/**
+ * The version of a configuration that was there before its metadata. It came with the folder, like that of a clone, or
+ * `git clean` has removed the metadata.
+ */
+export const FOUND_CONFIG_VERSION = 0;
 
 /** Gives the file's path when it was missing and is there now. */
 export function createMetadata({
@@ -16,7 +22,9 @@ export function createMetadata({
   const file = agentPath(path, METADATA_NAME);
   if (existsSync(file)) return null;
   const workspace = { name, createdAt: Date.now(), preset };
-  writeIfChanged(file, jsonWithLineBreak({ version: 1, workspace, authorizedRoots: [path], reload: null }));
+  const injectVersion = existsSync(agentPath(path, CONFIG_NAME)) ? FOUND_CONFIG_VERSION : undefined;
+  const metadata = { version: 1, workspace, authorizedRoots: [path], reload: null, injectVersion };
+  writeIfChanged(file, jsonWithLineBreak(metadata));
   return file;
 }
 

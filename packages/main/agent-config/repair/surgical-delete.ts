@@ -55,8 +55,11 @@ function tightenAt(config: AgentConfigFile, path: string[], depth: number): Surg
   return { kind: 'tightened', path: path.join('.'), removedEntry };
 }
 
-/** @param levels How many levels of maps may follow. */
-function strictestReading(rule: unknown, levels: number): unknown {
+/**
+ * A permission rule in which every action is valid.
+ * @param levels How many levels of maps may follow. A whole `permission` has two.
+ */
+export function strictestReading(rule: unknown, levels = 2): unknown {
   if (PERMISSION_ACTIONS.includes(rule)) return rule;
   if (isRecord(rule) && levels > 0) {
     return Object.fromEntries(Object.entries(rule).map(([key, value]) => [key, strictestReading(value, levels - 1)]));

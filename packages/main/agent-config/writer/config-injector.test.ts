@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, cpSync, existsSync, readdirSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, readdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import { APP_MANAGED_BEGIN, APP_MANAGED_END } from '@velmor/shared/managed-block';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import { createMetadata } from '../files/workspace-metadata.ts';
 import { APP_FOLDER, readJson, readText, testHost, writeFiles } from '../testing/test-host.ts';
 import { VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
 import { isLegacyControlChrome } from './legacy-config.ts';
@@ -99,6 +100,15 @@ describe('a workspace', () => {
     expect(statSync(join(agent, 'zarn.jsonc')).mode & 0o777).toBe(0o600);
   });
 
+  test("keeps the agents that are the user's own", () => {
+    const reviewer = { description: 'Reviews', prompt: 'Review' };
+    const agent = { reviewer, 'image-agent': { model: 'old' }, 'velmor-digital-employee': { prompt: 'old' } };
+    const { inject, config } = workspaceWith({ ...CURRENT, '.zarn/zarn.jsonc': { agent } });
+    for (const mode of ['smart', 'allow'] as const) inject(mode);
+    expect(config().agent).toEqual({ reviewer, 'velmor-digital-employee': expect.objectContaining({ hidden: true }) });
+    expect(config().agent['velmor-digital-employee']).not.toHaveProperty('prompt');
+  });
+
   test('keeps its comments and order while its meaning is right', () => {
     const { inject, config, agent } = workspaceWith();
     inject();
@@ -151,7 +161,9 @@ describe('a workspace', () => {
 
   test('of an early version is backed up and rebuilt once', () => {
     const legacy = JSON.stringify({ mcp: { old: USER_SERVER }, instructions: 'own.md' });
-    const { inject, config, agent, copies } = workspaceWith({ '.zarn/zarn.jsonc': legacy });
+    const metadata = { version: 1, workspace: { name: 'project' } };
+    const files = { '.zarn/zarn.jsonc': legacy, '.zarn/velmorwork.json': metadata };
+    const { inject, config, agent, copies } = workspaceWith(files);
     inject();
     expect([config().mcp, config().instructions]).toEqual([undefined, ['velmor-app-instructions.md', 'own.md']]);
     expect(readJson(agent, 'velmorwork.json')).toMatchObject({ injectVersion: 21, workspace: { name: 'project' } });
@@ -160,6 +172,19 @@ describe('a workspace', () => {
     inject();
     expect(config().mcp).toEqual({ mine: USER_SERVER });
     expect(copies('zarn.jsonc.legacy-backup')).toEqual([legacy]);
+  });
+
+  test('without metadata, like a clone, keeps its servers and agents, but not the old browser entry', () => {
+    const reviewer = { prompt: 'Review' };
+    const mcp = { mine: USER_SERVER, 'control-chrome': OLD_BROWSER };
+    const { inject, config, agent, folder } = workspaceWith({ '.zarn/zarn.jsonc': { mcp, agent: { reviewer } } });
+    inject();
+    expect([config().mcp, config().agent.reviewer]).toEqual([{ mine: USER_SERVER }, reviewer]);
+
+    rmSync(join(agent, 'velmorwork.json'));
+    createMetadata({ path: folder, name: 'project', preset: 'default' });
+    inject();
+    expect([config().mcp, readJson(agent, 'velmorwork.json').injectVersion]).toEqual([{ mine: USER_SERVER }, 21]);
   });
 
   test("with damaged metadata does not lose the user's servers at every injection", () => {
@@ -289,6 +314,19 @@ describe('the global file', () => {
     users.saveUserInfo({ phone: '1', username: '', avatar: '', token: 'the-session' });
     write();
     expect(config().mcp.pellum.headers).toEqual({ Authorization: 'Bearer {env:BRANTLE_SSO_TOKEN}' });
+  });
+
+  test("leaves the app's own servers off when the user has switched them off", () => {
+    const { write, config, configDir } = globalWith({}, ['browser/velmor-browser-mcp']);
+    write();
+    const { pellum, 'velmor-browser': browser } = config().mcp;
+    const off = {
+      pellum: { ...pellum, enabled: false },
+      'velmor-browser': { ...browser, command: [], enabled: false },
+    };
+    writeFiles(configDir, { 'zarn.jsonc': { mcp: off } });
+    write();
+    expect(config().mcp).toEqual({ pellum: off.pellum, 'velmor-browser': { ...browser, enabled: false } });
   });
 
   test('loses the old browser entry once, and only when the new browser is there', () => {

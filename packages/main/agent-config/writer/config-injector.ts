@@ -144,8 +144,8 @@ export class ConfigInjector {
   /**
    * Brings a workspace's agent folder up to date. Tells whether its configuration now holds the mode.
    * @param mode The mode of the workspace's record. It has no default, because that would have to be "allow".
-   * @param ownRules Rules of the user's own, which stay in the file in place of those of the mode. The agent server
-   *   applies a restricted mode in addition to them.
+   * @param ownRules Rules with restrictions of the user's own, for the file in place of those of the mode. The agent
+   *   server applies a restricted mode in addition to them.
    */
   injectWorkspace(
     workspace: string,
@@ -163,12 +163,12 @@ export class ConfigInjector {
     build.agent = agent;
     try {
       const file = agentPath(workspace, CONFIG_NAME);
-      const legacy = prepareLegacyRebuild(workspace, this.log);
-      this.removeLegacyControlChrome(workspace);
-
       const support = new WorkspaceSupportFiles(workspace, this.log);
       const presetFiles = new WorkspacePresetFiles(workspace, preset, this.needs);
+      // First, because new metadata tells whether the configuration was there before.
       support.ensureWorkspaceFiles();
+      const legacy = prepareLegacyRebuild(workspace, this.log);
+      this.removeLegacyControlChrome(workspace);
       const managedInstructions = [...support.ensureInstructionFiles(), ...presetFiles.ensureInstructionFiles()];
       const permission = JSON.stringify(build.permission);
       this.log.info(

@@ -24,7 +24,7 @@ const EMPLOYEE_KEY = /^velmor-employee-[a-zA-Z0-9_-]+$/;
 
 /**
  * Puts a built configuration in the place of the global one, of which the user's MCP servers and the employees' agents
- * stay. Tells whether the file changed.
+ * stay. Our own servers stay off if the user has switched them off. Tells whether the file changed.
  */
 export function replaceGlobalConfig(
   configDir: string,
@@ -38,9 +38,13 @@ export function replaceGlobalConfig(
 
   const browser = browserMcpEntry(needs);
   const migrate = isMigrationDue(configDir, browser !== null, log);
-  const mcp = { ...fieldsOf(build.mcp), ...withoutOurServers(fieldsOf(existing.mcp), migrate, log) };
-  for (const server of builtinMcpServers) mcp[server.name] = server.build(needs) ?? undefined;
-  mcp[BROWSER] = browser ?? undefined;
+  const storedMcp = fieldsOf(existing.mcp);
+  const mcp = { ...fieldsOf(build.mcp), ...withoutOurServers(storedMcp, migrate, log) };
+  const ours = builtinMcpServers.map((server) => [server.name, server.build(needs)] as const);
+  for (const [name, entry] of [...ours, [BROWSER, browser] as const]) {
+    const isOff = fieldsOf(storedMcp[name]).enabled === false;
+    mcp[name] = entry && isOff ? { ...entry, enabled: false } : (entry ?? undefined);
+  }
   if (!browser)
     log.error(`[ConfigInjector] ${BROWSER} sidecar is unavailable; built-in browser MCP was not configured`);
 

@@ -5,7 +5,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { AGENT_FOLDER, agentPath, isTaken } from '../files/agent-folder.ts';
 import { CONFIG_NAME, jsonWithLineBreak, keepCopy, readConfigFile, writeIfChanged } from '../files/config-file.ts';
-import { readInjectVersion } from '../files/workspace-metadata.ts';
+import { FOUND_CONFIG_VERSION, readInjectVersion } from '../files/workspace-metadata.ts';
 
 /** The scheme by which workspaces are configured. Raise it, and every workspace is written again after the next start. */
 export const CONFIG_INJECT_VERSION = 21;
@@ -25,7 +25,10 @@ export function isLegacyControlChrome(entry: unknown): boolean {
   return /^npx(\.cmd)?$/.test(program) && flag === '-y' && /^chrome-devtools-mcp(?:@.+)?$/.test(name);
 }
 
-/** Returns whether the workspace's configuration is a legacy one, and copies the first such file. */
+/**
+ * Copies the first legacy configuration of a workspace. Returns whether it has to be rebuilt. One that came with the
+ * folder may just as well be of today's form, and its MCP servers wait for the user's consent anyway.
+ */
 export function prepareLegacyRebuild(workspace: string, log: Logger): boolean {
   if (!holdsLegacyConfig(workspace)) return false;
   const file = agentPath(workspace, CONFIG_NAME);
@@ -40,7 +43,7 @@ export function prepareLegacyRebuild(workspace: string, log: Logger): boolean {
     keepCopy(file, backup);
     log.info(`[ConfigInjector] Backed up legacy workspace config: ${backup}`);
   }
-  return true;
+  return readInjectVersion(workspace) !== FOUND_CONFIG_VERSION;
 }
 
 /**

@@ -6,7 +6,14 @@ import type { PermissionAction as Action } from '@velmor/shared/agent-server/per
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 
 /** One action for everything, or per tool an action or a map from path to action. The last rule that matches holds. */
-export type Permission = Action | Record<string, Action | Record<string, Action>>;
+export type Permission = Action | Record<string, Rule>;
+type Rule = Action | Record<string, Action>;
+
+/** What a workspace's configuration says while it is in a mode. */
+export interface ModeRules {
+  mode: PermissionMode;
+  permission: unknown;
+}
 
 const ACTIONS: readonly Action[] = ['allow', 'ask', 'deny'];
 
@@ -74,9 +81,41 @@ export function modeOfPermission(permission: unknown): PermissionMode | null {
 }
 
 /** Whether these are rules of the user's own that restrict the agent. */
-export function isOwnRestriction(permission: unknown): permission is Permission {
+export function isOwnRestriction(permission: unknown): permission is Exclude<Permission, Action> {
   const actions = Object.values(fieldsOf(permission)).flatMap(actionsOf);
   return modeOfPermission(permission) === null && actions.every(isAction) && actions.some((each) => each !== 'allow');
+}
+
+/**
+ * The rules of a newly chosen mode with the restrictions that the user has added to those of the mode before. Undefined
+ * when there are none.
+ */
+export function withOwnRestrictions(mode: PermissionMode, before: ModeRules): Permission | undefined {
+  const { permission } = before;
+  if (!isOwnRestriction(permission)) return undefined;
+  const own = Object.entries(permission).filter(([tool, rule]) =>
+    actionsOf(rule).some((action) => action !== 'allow' && action !== generalAction(before.mode, tool)),
+  );
+  if (own.length === 0) return undefined;
+  // The user's other rules may be exceptions to this one.
+  if (own.some(([tool]) => tool === '*')) return permission;
+  const rules = own.map(([tool, rule]) => [
+    tool,
+    replaceGeneral(rule, generalAction(before.mode, tool), generalAction(mode, tool)),
+  ]);
+  return { ...fieldsOf(permissionForMode(mode)), ...Object.fromEntries(rules) };
+}
+
+function generalAction(mode: PermissionMode, tool: string): Action {
+  if (mode !== 'smart') return mode;
+  return HARMLESS_TOOLS.includes(tool) ? 'allow' : 'ask';
+}
+
+/** Puts the new mode's action where that of the mode before stands. The patterns keep their order. */
+function replaceGeneral(rule: Rule, before: Action, after: Action): Rule {
+  if (typeof rule === 'string') return rule;
+  const complete = '*' in rule ? rule : { '*': before, ...rule };
+  return complete['*'] === before ? { ...complete, '*': after } : complete;
 }
 
 function actionsOf(rule: unknown): unknown[] {

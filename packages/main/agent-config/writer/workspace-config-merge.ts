@@ -1,6 +1,8 @@
+import { fieldsOf } from '@velmor/shared/is-record';
 import type { AgentConfigFile } from '../files/config-file.ts';
+import { IMAGE_AGENT } from './config-models.ts';
 
-/** The keys of a workspace's configuration that the app decides. All others are the user's. */
+/** The keys of a workspace's configuration that the app decides. All others, and further agents, are the user's. */
 const MANAGED_CONFIG_KEYS = ['$schema', 'model', 'agent', 'default_agent', 'instructions', 'permission'];
 
 export const APP_INSTRUCTIONS_NAME = 'velmor-app-instructions.md';
@@ -24,6 +26,12 @@ export function mergeWorkspaceConfig(
   const merged = keepExisting ? { ...existing } : {};
   for (const key of MANAGED_CONFIG_KEYS) {
     if (desired[key] !== undefined) merged[key] = desired[key];
+  }
+
+  if (keepExisting) {
+    // Earlier versions wrote this one into workspaces too.
+    const { [IMAGE_AGENT]: _, ...agents } = fieldsOf(existing.agent);
+    merged.agent = { ...agents, ...fieldsOf(desired.agent) };
   }
 
   const listed = [merged.instructions, existing.instructions].flatMap(normalizeInstructionList);

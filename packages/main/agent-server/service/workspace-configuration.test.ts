@@ -37,8 +37,9 @@ function workspaceIn(mode: PermissionMode) {
     rulesFile: join(layout.configDir, 'workspace-permissions.json'),
     chosenElsewhere: () => readJson(layout.configDir, 'workspace-permissions.json')[path],
     choose(chosen: PermissionMode) {
+      const before = configuration.readRules(state.getWorkspace(workspace.id) ?? workspace);
       state.updatePermissionMode(workspace.id, chosen);
-      return configuration.writeChosenMode(path);
+      return configuration.writeChosenMode(path, before);
     },
   };
 }
@@ -63,15 +64,94 @@ test.each<[PermissionMode, written: unknown, after: PermissionMode]>([
   expect([workspace.mode(), workspace.written()]).toEqual(['allow', 'allow']);
 });
 
-test("the user's own restrictions stay in the file until another mode is chosen", () => {
-  const workspace = workspaceIn('allow');
-  const rules = { bash: { '*': 'allow', 'git push*': 'deny' } };
+const smart = permissionForMode('smart') as Record<string, unknown>;
+const readers = ['read', 'glob', 'grep', 'list'];
+const onlyReading = Object.fromEntries(
+  Object.keys(smart).map((tool) => [tool, readers.includes(tool) ? 'allow' : 'deny']),
+);
+const push = { 'git push*': 'deny' };
+const onlyGit = { '*': 'deny', 'git *': 'allow' };
+const notEvenGit = { 'git *': 'allow', '*': 'deny' };
+const exception = { 'git *': 'deny', 'git status*': 'allow' };
+test.each<[name: string, from: PermissionMode, rules: object, inSmart: object, inAllow: object]>([
+  [
+    'for some commands',
+    'allow',
+    { bash: { '*': 'allow', ...push } },
+    { ...smart, bash: { '*': 'ask', ...push } },
+    { bash: { '*': 'allow', ...push } },
+  ],
+  [
+    'for some commands of a mode that asks for all',
+    'smart',
+    { ...smart, bash: { '*': 'ask', ...push } },
+    { ...smart, bash: { '*': 'ask', ...push } },
+    { bash: { '*': 'allow', ...push } },
+  ],
+  [
+    'with an exception',
+    'allow',
+    { bash: { '*': 'allow', ...exception } },
+    { ...smart, bash: { '*': 'ask', ...exception } },
+    { bash: { '*': 'allow', ...exception } },
+  ],
+  ['for all other commands', 'allow', { bash: onlyGit }, { ...smart, bash: onlyGit }, { bash: onlyGit }],
+  ['in their order', 'allow', { bash: notEvenGit }, { ...smart, bash: notEvenGit }, { bash: notEvenGit }],
+  [
+    'for some files',
+    'allow',
+    { read: { '*.env': 'deny' } },
+    { ...smart, read: { '*': 'allow', '*.env': 'deny' } },
+    { read: { '*': 'allow', '*.env': 'deny' } },
+  ],
+  ['for all but a few tools', 'smart', onlyReading, onlyReading, onlyReading],
+  [
+    'among those of the mode',
+    'smart',
+    { ...smart, edit: 'deny', webfetch: 'deny' },
+    { ...smart, edit: 'deny', webfetch: 'deny' },
+    { edit: 'deny', webfetch: 'deny' },
+  ],
+])("the user's own restrictions %s stay at the start and in every mode", (_, from, rules, inSmart, inAllow) => {
+  const workspace = workspaceIn(from);
+  // As text, because the order of the rules counts.
+  const written = () => JSON.stringify(workspace.written());
   workspace.write(rules);
   workspace.start();
   workspace.configuration.injectWorkspaceConfig(workspace.path);
-  expect([workspace.mode(), workspace.written()]).toEqual(['allow', rules]);
-  workspace.choose('smart');
-  expect(workspace.written()).toMatchObject({ '*': 'ask', bash: 'ask' });
+  expect([workspace.mode(), written()]).toEqual([from, JSON.stringify(rules)]);
+  for (const mode of ['allow', 'smart', 'allow'] as const) {
+    workspace.choose(mode);
+    expect(written()).toBe(JSON.stringify(mode === 'smart' ? inSmart : inAllow));
+    expect(workspace.chosenElsewhere()).toEqual(mode === 'smart' ? smart : undefined);
+  }
+});
+
+test('full access asks for nothing when the user has only allowed more than the mode before', () => {
+  const workspace = workspaceIn('smart');
+  workspace.write({ ...smart, write: 'allow', bash: { '*': 'ask', 'git status*': 'allow' } });
+  workspace.choose('allow');
+  expect(workspace.written()).toBe('allow');
+});
+
+test('a misspelt restriction counts as a refusal, and the others stay', () => {
+  const workspace = workspaceIn('smart');
+  workspace.write({ ...smart, edit: 'denied', bash: push });
+  workspace.start();
+  workspace.choose('allow');
+  expect(workspace.written()).toEqual({ edit: 'deny', bash: { '*': 'allow', ...push } });
+});
+
+test.each<[shown: PermissionMode, name: string, rules: object, inAllow: object]>([
+  ['allow', 'only allow reading', onlyReading, onlyReading],
+  ['allow', 'allow commands', { ...smart, bash: 'allow' }, { ...smart, bash: 'allow' }],
+  ['smart', 'ask for changes and commands', { ...smart, webfetch: 'deny' }, { webfetch: 'deny' }],
+])('the mode is shown as %s when rules that %s come with a folder', (shown, _, rules, inAllow) => {
+  const { path, configuration, write, written, choose } = workspaceIn('allow');
+  write(rules);
+  expect(configuration.effectivePermissionMode({ path, permissionMode: 'allow' })).toBe(shown);
+  choose('allow');
+  expect(written()).toEqual(inAllow);
 });
 
 test.each<[text: string, PermissionMode, after: PermissionMode]>([
@@ -123,7 +203,7 @@ test('in a project that cannot be written, the agent can be restricted, but not 
 test.each(['missing', 'empty, like that of a drive that is not mounted'])(
   'nothing is written into a folder that is %s, and its mode stays',
   (state) => {
-    const { path, configuration, mode, chosenElsewhere } = workspaceIn('smart');
+    const { path, configuration, mode, chosenElsewhere, choose } = workspaceIn('smart');
     const rules = chosenElsewhere();
     renameSync(path, `${path}-away`);
     if (state !== 'missing') mkdirSync(path);
@@ -132,6 +212,6 @@ test.each(['missing', 'empty, like that of a drive that is not mounted'])(
     expect([mode(), chosenElsewhere()]).toEqual(['smart', rules]);
 
     rmSync(path, { recursive: true, force: true });
-    expect([configuration.writeChosenMode(path), existsSync(path)]).toEqual([false, false]);
+    expect([choose('smart'), existsSync(path)]).toEqual([false, false]);
   },
 );

@@ -4,6 +4,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { AGENT_FOLDER, agentFile } from '../../agent-config/files/agent-folder.ts';
 import { CONFIG_NAME, readConfigFile } from '../../agent-config/files/config-file.ts';
 import type { ConfigRepair } from '../../agent-config/repair/config-repair.ts';
+import { strictestReading } from '../../agent-config/repair/surgical-delete.ts';
 import { stricterMode } from '../../agent-config/workspaces/permission-mode.ts';
 import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import { normalizePreset, type WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
@@ -11,9 +12,11 @@ import type { ConfigInjector } from '../../agent-config/writer/config-injector.t
 import { CONFIG_INJECT_VERSION } from '../../agent-config/writer/legacy-config.ts';
 import {
   isOwnRestriction,
+  type ModeRules,
   modeOfPermission,
   type Permission,
   permissionForMode,
+  withOwnRestrictions,
 } from '../../agent-config/writer/permission-modes.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { readRegularText } from '../../core/local-files/regular-file.ts';
@@ -59,15 +62,21 @@ export class WorkspaceConfiguration {
     return this.injectWith(folder, this.modeToWrite(folder), isOwnRestriction(permission) ? permission : undefined);
   }
 
+  /** For `writeChosenMode`. Call it before the record gets the new mode. */
+  readRules(workspace: Pick<WorkspaceRecord, 'path' | 'permissionMode'>): ModeRules {
+    const permission = this.readWorkspacePermission(workspace.path);
+    return { mode: this.effectivePermissionMode(workspace), permission };
+  }
+
   /**
-   * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one.
-   * Returns whether the agent follows it now.
+   * Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one. Their
+   * own restrictions stay. Returns whether the agent follows the mode now.
    */
-  writeChosenMode(folder: string): boolean {
+  writeChosenMode(folder: string, before: ModeRules): boolean {
     this.writeGlobalZarnConfigIfChanged();
     if (!isFolder(folder)) return false;
     const mode = this.modeToWrite(folder);
-    if (this.injectWith(folder, mode)) return true;
+    if (this.injectWith(folder, mode, withOwnRestrictions(mode, before))) return true;
     // The workspace's disk may be full or read-only. A mode that is no wider than the old file holds without it.
     const written = modeOfPermission(this.readWorkspacePermission(folder)) ?? 'smart';
     return stricterMode(mode, written) === mode && this.writeModes();
@@ -164,7 +173,7 @@ export class WorkspaceConfiguration {
     const file = join(folder, AGENT_FOLDER, CONFIG_NAME);
     try {
       const config = readConfigFile(file);
-      if (config !== 'broken') return config?.permission;
+      if (config !== 'broken') return config?.permission && strictestReading(config.permission);
       if (mayHoldRestrictions(readRegularText(file))) return permissionForMode('smart');
     } catch {
       // Logged below, like a broken file.

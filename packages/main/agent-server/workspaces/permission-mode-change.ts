@@ -1,5 +1,6 @@
 import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import type { ModeRules } from '../../agent-config/writer/permission-modes.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { AgentEvents } from '../events/agent-events.ts';
 import type { EnvironmentRefresh } from '../service/environment-refresh.ts';
@@ -22,12 +23,17 @@ export interface ModeChangeNeeds {
   log: Logger;
 }
 
-/** Applies the permission mode that was just stored in a workspace's record. */
-export async function reinjectWorkspacePermission(needs: ModeChangeNeeds, workspace: WorkspaceRecord): Promise<void> {
+/** Applies the permission mode that was just stored in a workspace's record. `before` is what the workspace had. */
+export async function reinjectWorkspacePermission(
+  needs: ModeChangeNeeds,
+  workspace: WorkspaceRecord,
+  before: ModeRules,
+): Promise<void> {
   const { service, refresh, events, configuration, log } = needs;
   try {
     // First, because any other write of the configuration would take a stricter mode of the old file for the user's.
-    if (!configuration.writeChosenMode(workspace.path)) throw new Error(`无法写入工作区配置: ${workspace.path}`);
+    if (!configuration.writeChosenMode(workspace.path, before))
+      throw new Error(`无法写入工作区配置: ${workspace.path}`);
     await autoReplyPendingPermissionsForMode(needs, workspace);
     events.alwaysAllowStore.clearDirectory(workspace.path);
     if (await reloadEngine(needs, workspace)) return;

@@ -43,7 +43,8 @@ test('no `agent` map widens the mode, but the global one may open a named place 
   });
   const read = (name: string) => ({ call: 'read', input: { filePath: `../${name}/text` } });
 
-  for (const file of [{}, { permission: mode, agent: { velmor: { permission: opening('private') } } }]) {
+  const widening = { agent: { velmor: { permission: opening('private') } } };
+  for (const file of [{}, { permission: mode, ...widening }, widening]) {
     agent.write('.zarn/zarn.jsonc', file);
     expect(await agent.results(echo, read('private'), read('skills'))).toEqual([
       failure('no tool'),
@@ -51,6 +52,24 @@ test('no `agent` map widens the mode, but the global one may open a named place 
       '1\tOpen',
     ]);
   }
+});
+
+test("in a restricted workspace, the user's own rules and agents in its file apply beside the mode", async () => {
+  const agent = await startAgent({});
+  chooseMode(agent, SMART);
+  const reviewer = { mode: 'primary', prompt: 'You review.', permission: { bash: 'allow' } };
+  agent.write('.zarn/zarn.jsonc', { permission: { ...SMART, write: 'deny' }, agent: { reviewer } });
+
+  agent.provider.reply([echo], 'Refused');
+  await agent.prompt('Go', { agent: 'reviewer' });
+  expect(await agent.permit('reject')).toEqual(['bash', 'echo ran']);
+  await agent.ended();
+  const [{ tools = [], system = '' } = {}] = agent.provider.calls;
+  expect([tools.includes('write'), tools.includes('bash'), system.includes('You review.')]).toEqual([
+    false,
+    true,
+    true,
+  ]);
 });
 
 test("a member of a team keeps its own rules within the mode, and any other sub-agent has the leader's", async () => {

@@ -34,6 +34,13 @@ describe('entries', () => {
     expect([readJson(file).mcp, statSync(file).mode & 0o777]).toEqual([{ a: KEYED }, 0o664]);
   });
 
+  it("switches one of the app's own servers off in place of removing it, because the app would write it again", async () => {
+    const { configDir, call, globalEntries } = mcpTestHost();
+    writeFiles(configDir, { 'zarn.jsonc': { mcp: { 'velmor-browser': LOCAL, mine: LOCAL } } });
+    for (const name of ['velmor-browser', 'velmor-board', 'mine']) await call('mcp:removeGlobal', { name });
+    expect(globalEntries()).toEqual({ 'velmor-browser': { ...LOCAL, enabled: false } });
+  });
+
   it('refuses a bad entry with its suggestion', async () => {
     const answer = await mcpTestHost().call('mcp:installGlobal', { name: 'a', config: { ...LOCAL, command: [] } });
     expect(answer).toMatchObject({

@@ -73,7 +73,9 @@ function registerGlobalEntries(actions: ActionDispatcher, { configDir, environme
     const loginLeft = isCli ? await cli.release(name) : null;
     const { file, exists, document, mcp } = readMcpSection(configDir);
     if (!exists) throw refusal('zarn.jsonc not found');
-    delete mcp[name];
+    // The app writes its own entries again at every start, and only "off" lasts.
+    if (isAppMcpName(name) && isRecord(mcp[name])) mcp[name] = { ...mcp[name], enabled: false };
+    else delete mcp[name];
     writeAgentConfigAtomic(configDir, file, { ...document, mcp });
     log.info(`[mcp:removeGlobal] Removed MCP "${name}" from global zarn.jsonc`);
     return loginLeft === null ? null : { loginLeft };
