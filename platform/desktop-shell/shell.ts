@@ -334,8 +334,8 @@ export interface PageViewEvents {
   'drawing-changed': undefined;
   /** "Back" or "forward" has led to a page whose fields get back what the user had entered. Comes after "did-navigate". */
   'text-restored': undefined;
-  /** A script of the page sends data to a server. Statistics that it sends in the background do not count. */
-  'data-sent': undefined;
+  /** A script of the page calls a server, or sends a message through a web socket. */
+  'server-called': undefined;
   /** The page asked for a new window, right after somebody has used it. It never gets one. */
   'new-window': { url: string };
   /**

@@ -14,8 +14,6 @@ import { ViewWindow } from './view-window.ts';
 
 /** How the browser says that a script's page has left or died before the script was done. */
 const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
-/** The requests with which a page only asks for something, as many do every few seconds. */
-const ASKS_ONLY = /^(GET|HEAD|OPTIONS)$/;
 /** The positions of width and height in a PNG file. */
 const PNG_WIDTH_AT = 16;
 const PNG_HEIGHT_AT = 20;
@@ -210,9 +208,9 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       this.emit('text-entered');
     });
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
-    session.on('Network.requestWillBeSent', ({ type, request }) => {
-      if (type !== 'Ping' && !ASKS_ONLY.test(request.method) && !this.destroyed) this.emit('data-sent');
-    });
+    const tellCall = () => this.destroyed || this.emit('server-called');
+    session.on('Network.requestWillBeSent', ({ type }) => (type === 'Fetch' || type === 'XHR') && tellCall());
+    session.on('Network.webSocketFrameSent', tellCall);
     this.navigation = navigation;
     return { target, window, navigation, screen };
   }

@@ -41,8 +41,8 @@ export class BrowserTabRecord {
   typedAt = 0;
   /** Part of it is in no field of the page, so nobody can see whether the page still needs it. */
   hasDrawing = false;
-  /** When a script of the page has last sent data to a server. */
-  sentAt = 0;
+  /** When a script of the page has last called a server. */
+  calledAt = 0;
   /** The agent has written into the shown document. */
   hasAgentText = false;
   /** The agent has been told of this text, and may now replace or close the page. */

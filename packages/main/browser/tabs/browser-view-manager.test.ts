@@ -110,17 +110,18 @@ test('the agent closes a form that it has filled in for the user after its other
 });
 
 test.each([
-  ['typed a text that the page has sent', ['text-entered', 'data-sent'], false, false],
-  ['typed a text that the page still shows', ['text-entered', 'data-sent'], true, true],
-  ['typed after the page has sent anything', ['data-sent', 'text-entered'], false, true],
-  ['drawn, while the page sends something else', ['text-entered', 'drawing-changed', 'data-sent'], false, true],
-  ['gone back to an empty page', ['did-navigate', 'text-restored'], false, false],
-  ['gone back to a text', ['did-navigate', 'text-restored'], true, true],
-] as const)('the user has %s: whether it would be lost', async (_, events, inFields, isAtRisk) => {
+  ['typed a text that the page has sent', ['text-entered', 'server-called'], 'empty', false],
+  ['typed a text that the page still shows', ['text-entered', 'server-called'], 'filled', true],
+  ['typed after the page has called a server', ['server-called', 'text-entered'], 'empty', true],
+  ['pressed keys in a page without fields', ['text-entered'], 'none', false],
+  ['drawn, while the page asks for news', ['text-entered', 'drawing-changed', 'server-called'], 'none', true],
+  ['gone back to an empty page', ['did-navigate', 'text-restored'], 'empty', false],
+  ['gone back to a text', ['did-navigate', 'text-restored'], 'filled', true],
+] as const)('the user has %s: whether it would be lost', async (_, events, fields, isAtRisk) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { manager, create } = setUp();
-  const page = Object.assign(testView(), { runScript: async () => inFields });
+  const page = Object.assign(testView(), { runScript: async () => fields });
   manager.registerSurfaceWebContents(await create(), page);
   for (const event of events) {
     vi.advanceTimersByTime(1000);

@@ -5,33 +5,38 @@ import type { BrowserTabRecord } from './browser-tab.ts';
 const ANSWER_LIMIT_MS = 2000;
 
 /**
- * Whether a field of the page holds text. A frame of another site can't be searched, and may hold some. Choices count
- * only on request: a page keeps them on show after it has sent them.
+ * Whether the fields of the page hold input of the user; "none" when it has no field. A frame of another site can't be
+ * searched, and may hold some. Of choices outside a form only radio buttons count, as in a survey: the others mostly filter
+ * what the page shows.
  */
-const HOLDS_INPUT = `(withChoices) => {
-  const choice = 'input:checked:not([checked]), option:checked:not([selected], :first-child)';
-  const holdsInput = (root) =>
-    [...root.querySelectorAll('*')].some((element) => {
+const STATE_OF_FIELDS = `() => {
+  const choices = 'input[type="radio"]:checked:not([checked]), form :is(input:checked:not([checked]), option:checked:not([selected], :first-child))';
+  const states = (root) =>
+    [...root.querySelectorAll('*')].flatMap((element) => {
       if (element.matches('iframe, frame')) {
-        return element.contentDocument ? holdsInput(element.contentDocument) : element.offsetWidth > 1;
+        if (element.contentDocument) return states(element.contentDocument);
+        return element.offsetWidth > 1 ? 'filled' : [];
       }
-      if (element.shadowRoot && holdsInput(element.shadowRoot)) return true;
-      if (withChoices && element.matches(choice)) return true;
-      return element.matches(':read-write') && (element.value ?? element.textContent).trim() !== '';
+      const inside = element.shadowRoot ? states(element.shadowRoot) : [];
+      if (element.matches(choices)) return ['filled', ...inside];
+      if (!element.matches(':read-write')) return inside;
+      return [(element.value ?? element.textContent).trim() === '' ? 'empty' : 'filled', ...inside];
     });
-  return holdsInput(document);
+  const found = states(document);
+  return found.includes('filled') ? 'filled' : (found[0] ?? 'none');
 }`;
 
 /**
- * A page that sends a form by script keeps its document. What was entered has been sent if the page has sent data since
- * then, and no field holds text any more. What "back" has restored can only be in the fields.
+ * A page that sends a form by script keeps its document. What was entered has been sent if the page has called a server
+ * since then, and no field holds anything any more. Keys that were pressed in a page without fields were no text.
  */
 export async function hasSentText(
   page: Pick<PageView, 'runScript'>,
-  { typedAt, sentAt, hasDrawing }: Pick<BrowserTabRecord, 'typedAt' | 'sentAt' | 'hasDrawing'>,
+  { typedAt, calledAt, hasDrawing }: Pick<BrowserTabRecord, 'typedAt' | 'calledAt' | 'hasDrawing'>,
 ): Promise<boolean> {
-  if (hasDrawing || sentAt < typedAt) return false;
+  if (hasDrawing) return false;
   // A page that is busy or closing may still hold the text.
-  const answer = page.runScript(`(${HOLDS_INPUT})(${typedAt === 0})`).catch(() => true);
-  return (await Promise.race([answer, sleep(ANSWER_LIMIT_MS, true, { ref: false })])) === false;
+  const answer = page.runScript(`(${STATE_OF_FIELDS})()`).catch(() => 'filled');
+  const state = await Promise.race([answer, sleep(ANSWER_LIMIT_MS, 'filled', { ref: false })]);
+  return state === 'none' || (state === 'empty' && calledAt >= typedAt);
 }

@@ -83,8 +83,8 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       tab.typedAt = 0;
       tab.agentKnowsUserText = false;
     }),
-    page.on('data-sent', () => {
-      tab.sentAt = Date.now();
+    page.on('server-called', () => {
+      tab.calledAt = Date.now();
     }),
     page.on('render-process-gone', listener.onCrash),
     page.on('destroyed', listener.onDestroyed),
