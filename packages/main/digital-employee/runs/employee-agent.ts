@@ -22,15 +22,14 @@ import type { WorkItemStore } from '../store/work-item-store.ts';
 const MARKS_OF_OLD_FILES = ['技能、工作流、项目知识与经验以本次任务提供的执行快照为准', 'hidden: true'];
 /** Contains the worktrees. */
 const OWN_FOLDER = '.velmor';
-/** What a command line has before each of its commands. The same words elsewhere may be part of a commit message. */
-const COMMAND_STARTS = ['', '*&& ', '*|| ', '*; ', '*| ', '*\n', '*('];
 /**
  * All worktrees of a repository share one list of stashes: "git stash pop" would take the changes of the user or of another
- * task. The second pattern is for options of git before the command, such as "-C".
+ * task. The second pattern is for options of git before the command, such as "-C". Both also refuse commands that only
+ * mention it, because a narrower pattern would miss some place in a script.
  */
-const NO_STASHES = COMMAND_STARTS.flatMap((start) =>
-  ['git stash*', 'git -* stash*'].map((command) => deny('bash', start + command)),
-);
+const NO_STASHES: PermissionRule[] = ['*git stash*', '*git -* stash*'].map((pattern) => {
+  return { permission: 'bash', pattern, action: 'deny' };
+});
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;

@@ -315,8 +315,7 @@ test('an employee cannot take the stashes, which its worktree shares with the us
   repository.git('stash');
   const at = await employeeAtWork(repository.folder);
   const id = await at.create();
-  const mentions = ['git log --oneline', 'git log --oneline --grep "git stash" --invert-grep'];
-  const commands = ['git stash pop', 'git add --all && git -C . stash apply', 'cd . ; git stash', ...mentions];
+  const commands = ['git stash pop', 'git add --all && git -C . stash apply', 'git log --oneline'];
   at.model.reply(...commands.map(bash), SUMMARY);
   await at.start(id);
   await at.reaches(id, 'COMPLETED');
@@ -324,8 +323,7 @@ test('an employee cannot take the stashes, which its worktree shares with the us
   expect(at.model.calls.flatMap(({ results }) => results)).toEqual([
     refused,
     refused,
-    refused,
-    ...mentions.map(() => expect.stringContaining('Add README.md')),
+    expect.stringContaining('Add README.md'),
   ]);
   expect(repository.git('stash', 'list')).toContain('stash@{0}');
 });
