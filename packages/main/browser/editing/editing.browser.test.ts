@@ -515,6 +515,22 @@ test.each([
 });
 
 test.each([
+  ['beside', ''],
+  ['below', '\n'],
+])('a code listing that begins %s its tag keeps a first line that the user empties', async (_, lineBreak) => {
+  const page = (code: string) => `<!doctype html>\n<pre>${code}\nlast</pre><P NOWRAP>it's</P>`;
+  const { ask, pick, press, type, saved } = await editing(page(`${lineBreak}a`));
+  await pick('pre');
+  await press('Home', 'Home', 36, undefined, CONTROL);
+  await press('Delete', 'Delete', 46);
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('\n'));
+  await type('b');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('b'));
+});
+
+test.each([
   ['<meta charset="gbk">', '<meta charset="utf-8">'],
   [
     '<meta http-equiv="Content-Type" content="text/html; charset=gbk">',
