@@ -32,6 +32,7 @@ export const EDIT_FAILURES = {
   sessionExpired: 'Edit session has expired',
   pageLeft: 'The page is no longer an editable workspace HTML file',
   changedOutside: 'The HTML file changed outside the editor. Reload before saving.',
+  cannotSerialize: 'Failed to serialize HTML',
 } as const;
 
 export type EditEligibility =

@@ -238,7 +238,7 @@ function reload(page: EditedPage): Promise<void> {
 async function writeDocument(page: EditedPage, session: EditSession, source: Buffer): Promise<string> {
   const { content, encoding } = fieldsOf(await callDocument(page, 'serializeDocument'));
   try {
-    if (typeof content !== 'string' || content === '') throw new Error('Failed to serialize HTML');
+    if (typeof content !== 'string' || content === '') throw new Error(EDIT_FAILURES.cannotSerialize);
     // The byte order mark may be the only declaration of the file's encoding.
     const hasMark = encoding === 'utf8' && source.toString('utf8', 0, 3) === BYTE_ORDER_MARK;
     const bytes = Buffer.from(hasMark ? BYTE_ORDER_MARK + content : content, encoding === 'utf8' ? 'utf8' : 'latin1');

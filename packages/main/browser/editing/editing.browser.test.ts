@@ -480,6 +480,57 @@ test.each([
 });
 
 test.each([
+  ['front matter', '---\ntitle: A\n---\n<p>&#79;ld</p>'],
+  ['front matter before a whole page', '---\ntitle: A\n---\n<!doctype html><html><body><p>&#79;ld</p></body></html>'],
+  ['a part of a page', '<nav>{{ site }}</nav><p>&#79;ld</p>'],
+  ['a block without a body around it', '<!doctype html><title>A</title>{% block main %}<p>&#79;ld</p>{% endblock %}'],
+])('an unusually written text adds no elements around the texts of a template: %s', async (_, content) => {
+  const { ask, pick, type, undo, saved } = await editing(content);
+  await pick('p');
+  await type('New');
+  expect([(await ask('AutoSaveHtml')).msg, saved()]).toEqual(['Failed to serialize HTML', content]);
+  await undo();
+  expect([(await ask('AutoSaveHtml')).msg, saved()]).toEqual(['ok', content]);
+});
+
+test.each([
+  ['front matter', `---\ntitle: A\n---\n<pre>\ncode;</pre><P NOWRAP>it's</P>`],
+  [
+    'front matter before a whole page',
+    `---\r\ntitle: A\r\n---\r\n<!doctype html>\r\n<body><pre class=a>\r\ncode;</pre>`,
+  ],
+  ['no template', `<!doctype html>\n<pre>other</pre><pre\n>\ncode;</pre><PRE>\ncode;</PRE>`],
+])('an edit at the start of a code listing changes nothing else in a page with %s', async (_, content) => {
+  const { ask, pick, press, type, saved } = await editing(content);
+  await pick('pre:last-of-type');
+  await press('Home', 'Home', 36);
+  await type('new ');
+  await ask('AutoSaveHtml');
+  const place = content.lastIndexOf('code;');
+  expect(saved()).toBe(`${content.slice(0, place)}new ${content.slice(place)}`);
+  await press('a', 'KeyA', 65, undefined, CONTROL);
+  await type('all');
+  await ask('SaveHtml');
+  expect(saved()).toBe(`${content.slice(0, place)}all${content.slice(place + 5)}`);
+});
+
+test.each([
+  ['beside', ''],
+  ['below', '\n'],
+])('a code listing that begins %s its tag keeps a first line that the user empties', async (_, lineBreak) => {
+  const page = (code: string) => `<!doctype html>\n<pre>${code}\nlast</pre><P NOWRAP>it's</P>`;
+  const { ask, pick, press, type, saved } = await editing(page(`${lineBreak}a`));
+  await pick('pre');
+  await press('Home', 'Home', 36, undefined, CONTROL);
+  await press('Delete', 'Delete', 46);
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('\n'));
+  await type('b');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('b'));
+});
+
+test.each([
   ['<meta charset="gbk">', '<meta charset="utf-8">'],
   [
     '<meta http-equiv="Content-Type" content="text/html; charset=gbk">',

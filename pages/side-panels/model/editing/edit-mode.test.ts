@@ -149,6 +149,22 @@ test('a failed first pick is reported once, and the second click on the toggle e
   expect(view().isEditing).toBe(false);
 });
 
+test('a change that would damage its file can be undone, and does not keep the user in edit mode', async () => {
+  const { mode, answers, view } = await editing();
+  answers.AutoSaveHtml = () => failure('Failed to serialize HTML');
+  await vi.advanceTimersByTimeAsync(250);
+  expect(view().editError).toContain('请撤销它，或刷新页面');
+  answers.AutoSaveHtml = undefined;
+  await vi.advanceTimersByTimeAsync(250);
+  expect(view()).toMatchObject({ isEditing: true, editError: null });
+
+  answers.AutoSaveHtml = () => failure('Failed to serialize HTML');
+  await mode.exitByToggle();
+  expect(view().isEditing).toBe(true);
+  await mode.exitByToggle();
+  expect(view().isEditing).toBe(false);
+});
+
 test.each([
   ['the browser is hidden', { browserVisible: false }, ['AutoSaveHtml', 'FinishElement', 'CancelPicker']],
   ['the address changes', { activeTab: { ...TAB, url: 'x' } }, ['AutoSaveHtml', 'FinishElement', 'CancelPicker']],

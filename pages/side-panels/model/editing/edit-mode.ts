@@ -12,6 +12,8 @@ const LASTING_FAILURES = {
   [EDIT_FAILURES.changedOutside]: 'halden.browser.editor.changedOutside',
   [EDIT_FAILURES.pageLeft]: 'halden.browser.editor.pageLeft',
   [EDIT_FAILURES.sessionExpired]: 'halden.browser.editor.sessionExpired',
+  // Until the user undoes the change.
+  [EDIT_FAILURES.cannotSerialize]: 'halden.browser.editor.cannotSerialize',
 } as const;
 
 interface EditView {

@@ -28,6 +28,9 @@ const MAX_ROW_LENGTH = 30;
 const NOSCRIPT =
   /<!--[\s\S]*?-->|<(script|style|textarea|title)\b[\s\S]*?<\/\1\s*>|(<noscript\b[^>]*>)([\s\S]*?)(<\/noscript\s*>)/gi;
 const NOSCRIPT_MARK = 'velmor-noscript-';
+/** In the browser's form. The parser drops the first line break of these elements, and the browser writes no other for it. */
+const EMPTY_FIRST_LINE =
+  /<!--[\s\S]*?-->|<(script|style|title)\b[\s\S]*?<\/\1>|(<(?:pre|listing|textarea)\b(?:"[^"]*"|[^">])*>)(?=\n)/g;
 
 /**
  * `hash` is that of the file, by which the host knows whether the page has its newest version. False when a save would
@@ -108,7 +111,10 @@ function parse(text: string): ParsedFile {
 
 function htmlOf({ content, noscripts }: ParsedFile): string {
   const { doctype, documentElement } = content;
-  const html = `${doctype ? `<!DOCTYPE ${doctype.name}>` : '<!doctype html>'}\n${documentElement.outerHTML}`;
+  const root = documentElement.outerHTML.replace(EMPTY_FIRST_LINE, (whole, _textElement, start) => {
+    return start ? `${start}\n` : whole;
+  });
+  const html = `${doctype ? `<!DOCTYPE ${doctype.name}>` : '<!doctype html>'}\n${root}`;
   return html.replace(new RegExp(`<!--${NOSCRIPT_MARK}(\\d+)-->`, 'g'), (_, at) => noscripts[at] ?? '');
 }
 

@@ -3,6 +3,8 @@ const SURROUNDINGS = [8, 3, 1];
 /** The only references that the browser writes. */
 const REFERENCES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&nbsp;': '\xA0' };
 const LONGEST_REFERENCE = 6;
+/** The browser drops a line break directly after these tags. */
+const START_OF_LISTING = /<(?:pre|listing|textarea)\b[^<>]*>$/i;
 
 /**
  * Makes in a file's text the change between two states of what the browser has made of it, so that the rest stays as its
@@ -47,10 +49,14 @@ export function* textsWithChange(text: string, before: string, after: string): G
 function patternOf(html: string, from: number, to: number): string {
   let isTag = from > 0 && html.lastIndexOf('<', from - 1) > html.lastIndexOf('>', from - 1);
   let pattern = '';
+  let end = from;
   for (const part of html.slice(from, to).match(/&\w+;|=""|\s+|./gsu) ?? []) {
+    end += part.length;
     if (part === '<') isTag = true;
     pattern += (isTag && tagPatternOf(part)) || textPatternOf(part);
-    if (part === '>') isTag = false;
+    if (part !== '>') continue;
+    isTag = false;
+    if (START_OF_LISTING.test(html.slice(html.lastIndexOf('<', end), end))) pattern += '(?:\\r?\\n)?';
   }
   return pattern;
 }

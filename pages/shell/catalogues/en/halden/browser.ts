@@ -54,6 +54,8 @@ export const browser: Translated<typeof zh> = {
     changedOutside: 'The HTML file changed outside the editor. Reload before saving.',
     pageLeft: 'The page is no longer an editable workspace HTML file',
     sessionExpired: 'Edit session has expired',
+    cannotSerialize:
+      "One of your changes would damage the rest of the file, so nothing is saved. Undo it, or reload the page to discard what isn't saved.",
     saveFailed: 'Failed to save HTML',
     cancelFailed: 'Failed to cancel editing',
     deleteFailed: 'Failed to delete element',

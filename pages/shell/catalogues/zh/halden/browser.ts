@@ -51,6 +51,7 @@ export const browser = {
     changedOutside: '此 HTML 文件已在别处被修改，请刷新后再编辑',
     pageLeft: '此页面已不是项目中可编辑的 HTML 文件',
     sessionExpired: '编辑已中断，请退出编辑后重新开始',
+    cannotSerialize: '有一处修改会破坏文件的其他内容，因此无法保存。请撤销它，或刷新页面以放弃未保存的修改',
     cancelFailed: '取消编辑失败',
     deleteFailed: '删除元素失败',
     textColor: '描边',
