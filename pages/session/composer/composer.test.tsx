@@ -60,12 +60,6 @@ function showComposer(onSend = async () => {}, host = {}, searchFiles?: Search) 
     },
     send: () => fireEvent.keyDown(field(), { key: 'Enter' }),
     undo: () => fireEvent.keyDown(field(), { key: 'z', ctrlKey: true }),
-    clear() {
-      field().replaceChildren();
-      fireEvent.input(field());
-    },
-    /** The focus goes to something outside the composer. */
-    leave: () => act(() => field().blur()),
     /** Moves all of the field through the clipboard, which has only the text. */
     cut() {
       let clipboard = '';
@@ -129,18 +123,13 @@ test.each([
 
 test('a draft comes back when the prompt that was sent again, or otherwise prepared, in its place has gone', async () => {
   claimUnsentTexts('user');
-  const { text, add, send, undo, prefill, clear, leave, openSession, startNewTask } = showComposer();
+  const { text, add, send, undo, prefill, openSession, startNewTask } = showComposer();
   add('Draft with ', createMentionChip('file', '/a.md', 'a.md'));
   prefill('Wrong one');
   prefill('Again');
   expect(text()).toBe('Again');
   send();
   await vi.waitFor(() => expect(text()).toMatch(/^Draft with .*a\.md/));
-
-  prefill('By mistake');
-  clear();
-  leave();
-  expect(text()).toMatch(/^Draft with .*a\.md/);
 
   prefill('Again');
   undo();

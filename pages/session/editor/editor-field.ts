@@ -130,11 +130,10 @@ export class EditorField {
     this.onChange();
   }
 
-  /** Puts content that was stored earlier into the empty field, and the caret behind it. The focus does not change. */
+  /** Puts content that was stored earlier into the empty field. The focus does not change. */
   fill(stored: unknown[]): void {
     this.root.replaceChildren();
     restoreContent(this.root, stored);
-    this.saved = this.end;
     if (document.activeElement === this.root) this.select(this.end);
     this.onChange();
   }

@@ -152,7 +152,7 @@ export class KeptDrafts {
   }
 
   /**
-   * Puts a prepared prompt into the field, and keeps the draft that was there until this prompt is gone. The prompt is
+   * Puts a prepared prompt into the field, and keeps the draft that was there until this prompt is sent. The prompt is
    * for the selected workspace.
    */
   replace(sessionId: string | null, field: EditorField, prompt: (string | Node)[]): void {
@@ -174,7 +174,7 @@ export class KeptDrafts {
     if (replaced?.join('') === field.outline) this.endReplacement(sessionId);
   }
 
-  /** Call when a prepared prompt has left the field, because it was sent or deleted. */
+  /** Call when a sent prompt has left the field of a session. */
   bringBack(sessionId: string | null, field: EditorField): void {
     const replaced = field.outline.trim() === '' ? readReplaced(sessionId) : null;
     if (!replaced) return;

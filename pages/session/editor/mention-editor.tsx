@@ -1,6 +1,5 @@
 import {
   type ClipboardEvent,
-  type FocusEvent,
   type KeyboardEvent,
   type MouseEvent,
   type Ref,
@@ -251,16 +250,6 @@ export function MentionEditor(props: MentionEditorProps) {
     action();
   }
 
-  function blur({ relatedTarget }: FocusEvent<HTMLElement>) {
-    if (!field) return;
-    field.saveSelection();
-    closeLists();
-    // The user has emptied the field that a prepared prompt was in, and gone on elsewhere in the page. In the composer's
-    // own controls or in another window, the next prompt may be on its way.
-    const isGone = document.activeElement !== field.root && !relatedTarget?.closest('[data-composer]');
-    if (isGone && !disabled) drafts.bringBack(sessionId, field);
-  }
-
   /** An open list follows the caret, and closes when the caret leaves its word. */
   function caretMoved() {
     field?.leaveChip();
@@ -340,7 +329,10 @@ export function MentionEditor(props: MentionEditorProps) {
         onClick={click}
         onDrop={() => field?.forgetSelection()}
         onFocus={() => field?.restoreSelection()}
-        onBlur={blur}
+        onBlur={() => {
+          field?.saveSelection();
+          closeLists();
+        }}
         className={cn(
           'wrap-break-word max-h-50 min-h-6 overflow-y-auto whitespace-pre-wrap text-ui leading-6 outline-none',
           // Also while it is disabled: a prompt that can no longer be sent here can be copied.
