@@ -43,7 +43,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const closePicker = useCallback(() => setPickingModel(false), []);
   const pickModel = useStableCallback((provider: string, model: string, displayName: string) => {
     models.pick(provider, model, displayName);
-    sending.acceptQueuedModels();
+    sending.followPickedModel();
     closePicker();
     // The dialog gives the focus back to its button first.
     requestAnimationFrame(() => dispatchWindowEvent('composer:focus'));

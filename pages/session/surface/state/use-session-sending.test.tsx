@@ -38,3 +38,29 @@ test('a prompt that is submitted while a queued one is being prepared follows it
   await act(async () => rerender({ type: 'idle' }));
   expect(sent.mock.calls.flat()).toEqual([text('With a picture'), text('Then this')]);
 });
+
+test('after a failed run, a newly picked model is also for the prompts that wait', async () => {
+  installTestHost();
+  const buildPrompt = vi.fn(async (parts: unknown, _session: unknown, _choices: unknown) => parts);
+  const selection = { sessionId: 'ses', client: {}, isCurrent: () => true } as unknown as Selection;
+  const choices = { agent: 'planner', model: { provider: 'a', model: 'failing' } };
+  const models = { replaced: null, isGone: () => false };
+  const setup = { models, choices, buildPrompt, recordUsedFiles() {} } as unknown as PromptSetup;
+  const runtime = { ...EMPTY_STATE, session: { id: 'ses', outcome: 'failed' }, workItemRead: true };
+  const { result, rerender } = renderHook(
+    (status: SessionStatus) =>
+      useSessionSending(
+        selection,
+        { ...runtime, status, holdSession: () => async () => {} } as unknown as SessionRuntimeResult,
+        setup,
+        { noteSend() {}, noteFailedSend() {} },
+      ),
+    { initialProps: { type: 'busy' } },
+  );
+  act(() => result.current.enqueue(text('Next')));
+  rerender({ type: 'idle' });
+  expect(buildPrompt).not.toHaveBeenCalled();
+  act(() => result.current.followPickedModel());
+  await act(async () => result.current.queueListProps.onSendOne?.(result.current.queueListProps.items[0]?.id ?? ''));
+  expect(buildPrompt.mock.calls[0]?.[2]).toEqual({ agent: 'planner', model: null });
+});

@@ -93,8 +93,8 @@ export function useSessionSending(
     isGone: setup.models.isGone,
   });
   const enqueue = useStableCallback((parts: EditorPart[]) => queue.enqueue(parts, undefined, setup.choices));
-  const acceptQueuedModels = useStableCallback(() => {
-    if (queue.goneModel) queue.forgetModels(setup.models.isGone);
+  const acceptQueuedModels = useStableCallback((ofAll = false) => {
+    if (ofAll || queue.goneModel) queue.forgetModels(ofAll ? () => true : setup.models.isGone);
   });
   const onAcceptModel = useStableCallback(() => {
     setup.models.acceptReplacement();
@@ -165,8 +165,8 @@ export function useSessionSending(
     barrier,
     stop: running ? stop : undefined,
     enqueue,
-    /** Call when the user has picked another model. */
-    acceptQueuedModels,
+    /** Call when the user has picked another model. After a failed run, it is also for the prompts that wait. */
+    followPickedModel: () => acceptQueuedModels(failed),
     /** The composer's notice about a model that is gone, that of the session or of a queued prompt. */
     modelNotice: { replacedModelLabel: labelOf(setup.models.replaced ?? queue.goneModel), onAcceptModel },
     queueListProps: {
