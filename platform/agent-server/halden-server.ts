@@ -1,6 +1,5 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
 import { createConfigurationSource } from './configuration/configuration-source.ts';
 import { CredentialStore } from './credentials/credential-store.ts';
 import { secretValues } from './environment/child-environment.ts';
@@ -44,8 +43,7 @@ async function serve(): Promise<void> {
   const settings = readServerSettings(process.argv.slice(2), variables);
   const children = new ChildRegister(join(folders.server, 'children'), log);
   process.once('exit', () => children.endAll());
-  // The host sends this before the signal that ends the process, when it will start the next one.
-  process.on('SIGWINCH', () => children.prepareRestart());
+  const orphans = children.endOrphans();
   const credentials = new CredentialStore(variables);
   openOrBeginAnew(credentials.path, () => credentials.create(), log);
 
@@ -74,8 +72,6 @@ async function serve(): Promise<void> {
   // Do this after the port was opened and before the first request: another server on the port might still execute
   // these runs.
   const interrupted = settleInterruptedRuns(store);
-  // Not earlier: what a restart has spared would end with a server that cannot start.
-  const orphans = children.endOrphans();
   log.info('server', `Listening on ${settings.host}:${settings.port}`);
   if (interrupted + orphans > 0) {
     log.warn('server', `The last server ended abruptly; runs closed: ${interrupted}, programs ended: ${orphans}`);
@@ -83,8 +79,6 @@ async function serve(): Promise<void> {
 
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => stopping.abort());
   await once(stopping.signal, 'abort');
-  // Of two signals that arrive at once, this one may come first.
-  await setImmediate();
 
   // Read the folders first, because a run that does not end in time must still be reported to its folder.
   const busyFolders = new Set(store.openRuns().flatMap((id) => store.workspaceOf(id)?.directory ?? []));

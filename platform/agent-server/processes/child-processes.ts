@@ -8,9 +8,4 @@ export interface ChildProcesses {
    * with `startProgram`, which calls this: after a plain `spawn` a kill may come before the child is remembered.
    */
   remember(pid: number): () => void;
-  /**
-   * Call when a child has ended and has left others in its group, which may outlive a restart of the server. `letGo` is
-   * called when this process leaves them to the next one.
-   */
-  mayOutlive(pid: number, letGo: () => void): void;
 }

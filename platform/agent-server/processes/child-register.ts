@@ -2,18 +2,10 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync
 import { join } from 'node:path';
 import type { ServerLog } from '../log/server-log.ts';
 import type { ChildProcesses } from './child-processes.ts';
-import {
-  findProcess,
-  hasMembers,
-  listProcesses,
-  type ProcessEntry,
-  processClock,
-  signalTree,
-} from './process-table.ts';
+import { findProcess, listProcesses, type ProcessEntry, processClock, signalTree } from './process-table.ts';
 
 /** While it has children, a server notes this often that it is still there. */
 const SIGN_OF_LIFE_MS = 10_000;
-const INHERITED_CHECK_MS = 1000;
 
 type Identity = Pick<ProcessEntry, 'pid' | 'started'>;
 
@@ -23,17 +15,12 @@ interface Register {
   owner: Identity;
   written: number;
   children: Identity[];
-  /** The host whose next server gets these children. Without it, they are to be ended. */
-  leftTo?: Identity;
 }
 
 /** Keeps the list of running children in a file, which exists only while there are any. */
 export class ChildRegister implements ChildProcesses {
   private readonly children = new Set<Identity>();
-  /** The children that may outlive a restart. */
-  private readonly outliving = new Map<number, () => void>();
   private timer: NodeJS.Timeout | undefined;
-  private leftTo: Identity | undefined;
 
   constructor(
     private readonly folder: string,
@@ -46,22 +33,12 @@ export class ChildRegister implements ChildProcesses {
     const child = identityOf(pid);
     this.children.add(child);
     this.save();
-    return () => this.forget(child);
+    return () => {
+      if (this.children.delete(child)) this.save();
+    };
   }
 
-  mayOutlive(pid: number, letGo: () => void): void {
-    this.outliving.set(pid, letGo);
-  }
-
-  /** Call when the host restarts the server: the exit then spares the children that may outlive it. */
-  prepareRestart(): void {
-    this.leftTo = identityOf(process.ppid);
-  }
-
-  /**
-   * Ends what killed servers left running, and answers how many programs that were. Those that a server of the same host
-   * has spared at a restart are remembered instead.
-   */
+  /** Ends what killed servers left running, and answers how many programs that were. */
   endOrphans(): number {
     const names = readdirSync(this.folder);
     if (names.length === 0) return 0;
@@ -73,48 +50,23 @@ export class ChildRegister implements ChildProcesses {
       if (register?.epoch === processClock().epoch) {
         if (processes.some((entry) => isSame(entry, register.owner))) continue;
         const orphans = register.children.filter((child) => stillRuns(child, register, processes));
-        if (register.leftTo && isSame(register.leftTo, identityOf(process.ppid))) {
-          for (const child of orphans) this.inherit(child);
-        } else {
-          for (const { pid } of orphans) signalTree(pid, 'SIGKILL', processes);
-          ended += orphans.length;
-        }
+        for (const { pid } of orphans) signalTree(pid, 'SIGKILL', processes);
+        ended += orphans.length;
       }
       rmSync(path, { force: true });
     }
     return ended;
   }
 
-  /** The last word before the exit: kills whatever is still remembered, except what a restart spares. */
+  /** The last word before the exit: kills whatever is still remembered. */
   endAll(): void {
     if (this.children.size === 0) return;
     const processes = listProcesses();
     const register = this.current();
     for (const child of register.children) {
-      const letGo = this.leftTo && this.outliving.get(child.pid);
-      if (letGo) {
-        letGo();
-        continue;
-      }
       if (stillRuns(child, register, processes)) signalTree(child.pid, 'SIGKILL', processes);
-      this.children.delete(child);
     }
-    this.save(this.leftTo);
-  }
-
-  private inherit(child: Identity): void {
-    this.children.add(child);
-    this.mayOutlive(child.pid, () => undefined);
-    const timer = setInterval(() => {
-      if (hasMembers(child.pid)) return;
-      clearInterval(timer);
-      this.forget(child);
-    }, INHERITED_CHECK_MS).unref();
-  }
-
-  private forget(child: Identity): void {
-    if (!this.children.delete(child)) return;
-    this.outliving.delete(child.pid);
+    this.children.clear();
     this.save();
   }
 
@@ -123,7 +75,7 @@ export class ChildRegister implements ChildProcesses {
     return { epoch, owner: identityOf(process.pid), written: now, children: [...this.children] };
   }
 
-  private save(leftTo?: Identity): void {
+  private save(): void {
     clearTimeout(this.timer);
     const path = join(this.folder, `${process.pid}.json`);
     try {
@@ -133,7 +85,7 @@ export class ChildRegister implements ChildProcesses {
       }
       this.timer = setTimeout(() => this.save(), SIGN_OF_LIFE_MS).unref();
       // No wait for the disk: a power cut ends the children too.
-      writeFileSync(`${path}.tmp`, JSON.stringify({ ...this.current(), leftTo }));
+      writeFileSync(`${path}.tmp`, JSON.stringify(this.current()));
       renameSync(`${path}.tmp`, path);
     } catch (error) {
       // On a full disk the command that frees space must still run.

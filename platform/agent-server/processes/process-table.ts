@@ -40,14 +40,6 @@ export function processClock(): { epoch: string; now: number } {
   return { epoch: readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim(), now: uptime() * 1000 };
 }
 
-export function hasMembers(group: number): boolean {
-  try {
-    return process.kill(-group, 0);
-  } catch {
-    return false;
-  }
-}
-
 /** The members of a process group and all their descendants, also those that have moved to another group. */
 function treeOfGroup(group: number, processes: readonly ProcessEntry[] = listProcesses()): ProcessEntry[] {
   const tree = processes.filter((entry) => entry.group === group);

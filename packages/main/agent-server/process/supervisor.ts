@@ -82,7 +82,7 @@ export class Supervisor {
 
   /** Resolves when the new server is healthy. One that never becomes healthy keeps running until the next stop. */
   startAll(options: ServerOptions): Promise<void> {
-    void this.stopAll(true);
+    void this.stopAll();
     return this.inTurn((calledOff) => this.startServer(options, calledOff));
   }
 
@@ -91,20 +91,17 @@ export class Supervisor {
     return this.inTurn(async (calledOff) => {
       const options = this.server?.options;
       if (!options) return false;
-      await this.stopServer(true);
+      await this.stopServer();
       await this.startServer({ ...options, ...change }, calledOff);
       return true;
     });
   }
 
-  /**
-   * Never rejects.
-   * @param restarts A start follows, so the programs that the agent has left in the background go on.
-   */
-  stopAll(restarts = false): Promise<void> {
+  /** Never rejects. */
+  stopAll(): Promise<void> {
     this.stopsAsked += 1;
     this.server?.over.abort(new Error(STOPPED_EARLY));
-    return this.inTurn(() => this.stopServer(restarts));
+    return this.inTurn(() => this.stopServer());
   }
 
   /** Resolves when no start or stop is in progress or waiting. */
@@ -155,12 +152,10 @@ export class Supervisor {
     return server;
   }
 
-  private async stopServer(restarts: boolean): Promise<void> {
+  private async stopServer(): Promise<void> {
     const { server } = this;
     if (!server) return;
     server.stopping = true;
-    // The server then leaves these programs to the next one instead of ending them. One that is only starting ignores it.
-    if (restarts && process.platform !== 'win32') sendSignal(server.process.pid, 'SIGWINCH');
     await killProcess(server.process, SIDECAR_NAME, this.log);
     this.forgetServer();
   }

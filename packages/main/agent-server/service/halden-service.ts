@@ -293,7 +293,7 @@ export class HaldenService {
   private launch(request: StartRequest): Promise<ServiceInfo> {
     if (this.shutDown) return Promise.reject(new Error(STOPPED_EARLY));
     // The launcher waits for this stop.
-    void this.halt(true);
+    void this.halt();
     this.lastRequest = request;
     const { signal } = this.wanted;
     const starting = this.bringUp(request, signal).catch((error: unknown) => {
@@ -414,13 +414,13 @@ export class HaldenService {
     return this.info;
   }
 
-  private halt(restarts = false): Promise<void> {
+  private halt(): Promise<void> {
     this.wanted.abort(new Error(STOPPED_EARLY));
     this.wanted = new AbortController();
     this.starting = null;
     if (this.info) this.bus.emitStop();
     this.info = null;
-    return this.launcher.stop(restarts);
+    return this.launcher.stop();
   }
 
   /** Handles the unexpected end of the server. The host does not restart it itself: the pages ask for a new one. */

@@ -98,9 +98,8 @@ export class ServerLauncher {
     this.needs.supervisor.onCrash(listener);
   }
 
-  /** @param restarts `launch` follows. */
-  stop(restarts = false): Promise<void> {
-    return this.needs.supervisor.stopAll(restarts);
+  stop(): Promise<void> {
+    return this.needs.supervisor.stopAll();
   }
 
   /** If the configuration cannot be written, the server starts with the existing one. */

@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { type AgentActivity, failure, startAgent } from '../../testing/agent-activity.ts';
 import { livingProcesses, notedProcesses } from '../../testing/mcp-fixtures.ts';
@@ -94,24 +93,5 @@ test.each<[string, (agent: AgentActivity) => Promise<unknown>]>([
   // An answer shows that the server is past the step in which it notes the command.
   await agent.server.ok('GET', '/health');
   await end(agent);
-  await until(() => livingProcesses(agent.path('pids')).length === 0);
-});
-
-test('a program in the background outlives restarts, though it prints, and ends with the server after them', async () => {
-  const agent = await startAgent();
-  const { server } = agent;
-  await agent.results(bash('while echo line; do echo . >> ticks; sleep 0.05; done & echo $! >> pids'));
-  for (const configuration of ['{}', '{']) {
-    process.kill(server.pid, 'SIGWINCH');
-    await server.stop();
-    agent.write('.zarn/zarn.jsonc', configuration);
-    // A start that fails is followed by another one, after a repair.
-    if (configuration === '{') expect(await server.launch()).toBe(1);
-    agent.write('.zarn/zarn.jsonc', '{}');
-    await server.start();
-    const { size } = statSync(agent.path('ticks'));
-    await until(() => statSync(agent.path('ticks')).size > size + 4);
-  }
-  await server.stop();
   await until(() => livingProcesses(agent.path('pids')).length === 0);
 });

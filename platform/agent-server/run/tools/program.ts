@@ -1,10 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setImmediate } from 'node:timers/promises';
 import { childEnvironment } from '../../environment/child-environment.ts';
 import { isFolder } from '../../files/confinement.ts';
 import { StreamDecoder } from '../../files/text-encoding.ts';
-import { hasMembers, listProcesses, signalTree } from '../../processes/process-table.ts';
+import { listProcesses, signalTree } from '../../processes/process-table.ts';
 import { startProgram } from '../../processes/start-program.ts';
 import { atMost } from '../../waiting.ts';
 import type { RunScope } from '../run-scope.ts';
@@ -70,12 +69,8 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
   await setImmediate();
   watch.abort();
   for (const stream of ['stdout', 'stderr'] as const) program.onOutput(decoders[stream].end(), stream);
-  if (typeof end === 'string') {
-    forget();
-  } else {
-    children.mayOutlive(pid, () => leaveReaders(child));
-    watchLeftovers(pid, signal, forget);
-  }
+  if (typeof end === 'string') forget();
+  else watchLeftovers(pid, signal, forget);
   return end;
 }
 
@@ -88,10 +83,7 @@ async function endTree(group: number, closed: Promise<unknown>): Promise<void> {
   signalTree(group, 'SIGKILL', before);
 }
 
-/**
- * A server that a command started is there for the next command. It goes with an abort of the run, or with the program,
- * but not with a restart of this process.
- */
+/** A server that a command started is there for the next command. It goes with an abort of the run, or with us. */
 function watchLeftovers(group: number, signal: AbortSignal, forget: () => void): void {
   const check = () => {
     if (signal.aborted) signalTree(group, 'SIGKILL');
@@ -105,11 +97,10 @@ function watchLeftovers(group: number, signal: AbortSignal, forget: () => void):
   check();
 }
 
-/** A program that still writes to our pipes would end when they are closed. This reader ends with it. */
-function leaveReaders({ stdout, stderr }: ChildProcess): void {
-  for (const stream of [stdout, stderr]) {
-    if (!stream || stream.destroyed) continue;
-    const env = { PATH: process.env.PATH };
-    spawn('cat', { cwd: '/', env, detached: true, stdio: [stream, 'ignore', 'ignore'] }).unref();
+function hasMembers(group: number): boolean {
+  try {
+    return process.kill(-group, 0);
+  } catch {
+    return false;
   }
 }
