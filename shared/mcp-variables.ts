@@ -1,6 +1,8 @@
 import { FEISHU_CLI_NAME } from './mcp-entry.ts';
 
 export const MCP_INPUT_PREFIX = 'VELMOR_MCP_INPUT_';
+/** For the agent server: a map from each variable with a typed credential to the `mcpServerOf` that it was typed for. */
+export const MCP_INPUT_SERVERS = `${MCP_INPUT_PREFIX}SERVERS`;
 
 /** What the agent server needs itself, and the keys of the model providers. */
 const FOR_NO_SERVER = /^(HALDEN_|ZARN_|PLEXA_|VELMOR_PROVIDER_KEY_)/i;
@@ -18,6 +20,11 @@ const RESERVED = [
 /** Whether the variable holds a credential that the user has typed for one MCP entry. */
 export function isMcpInput(variable: string): boolean {
   return variable.startsWith(MCP_INPUT_PREFIX);
+}
+
+/** The parts of an entry that decide which server gets its credentials. */
+export function mcpServerOf({ type, url, command }: Record<string, unknown>): string {
+  return JSON.stringify([type, url, command]);
 }
 
 /**

@@ -1,3 +1,4 @@
+import { MCP_INPUT_SERVERS } from '@velmor/shared/mcp-variables';
 import { resolveZarnCliPath } from '../agent-config/programs/zarn-cli-path.ts';
 import type { AgentConfigServices } from '../agent-config/register.ts';
 import type { AgentServerServices } from '../agent-server/register.ts';
@@ -27,7 +28,11 @@ export function registerMcp(
   const feishuCredentials = new FeishuCliCredentials(secrets, configDir);
   const getOrchestratorEnv = () => service.getOrchestratorEnv();
   const environment = new McpEnvironment({ layout, getOrchestratorEnv, feishuCredentials, inputs });
-  serverEnvironment.addSource(() => ({ ...environment.storedCredentials(), ...sessionBusVariable() }));
+  serverEnvironment.addSource(() => ({
+    ...environment.storedCredentials(),
+    [MCP_INPUT_SERVERS]: JSON.stringify(inputs.mcpInputServers()),
+    ...sessionBusVariable(),
+  }));
 
   const feishu = new FeishuConnection({ configDir, credentials: feishuCredentials, environment, service, log });
   const { VELMOR_OAUTH_REPAIR_ENDPOINT: endpoint, VELMOR_OAUTH_REPAIR_METADATA: metadataUrl } = process.env;

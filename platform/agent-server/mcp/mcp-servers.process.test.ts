@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { MCP_INPUT_SERVERS, mcpServerOf } from '@velmor/shared/mcp-variables';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { WorkFolder } from '../configuration/configuration-contract.ts';
 import { createConfigurationSource } from '../configuration/configuration-source.ts';
@@ -168,6 +169,16 @@ describe('a local server', () => {
     expect(await mcp.connect(folder, 'brought')).toBe(true);
     configure({ mine: entry }, { mine: { ...entry, timeout: 5000 }, brought: { ...entry, timeout: 5000 } });
     for (const name of ['mine', 'brought']) expect(await mcp.connect(folder, name)).toBe(false);
+  });
+
+  test('of a copied folder gets what was typed for the original only when it is the same server', async () => {
+    const entry = localEntry(pids, '{env:VELMOR_MCP_INPUT_A1}');
+    const servers = JSON.stringify({ VELMOR_MCP_INPUT_A1: mcpServerOf(entry) });
+    const copy = createMcpServers({ ...needs, variables: { ...variables, [MCP_INPUT_SERVERS]: servers } });
+    onTestFinished(() => copy.stop());
+    const command = [...entry.command, 'other'];
+    configure({}, { same: { ...entry, timeout: 5000 }, other: { ...entry, command } });
+    expect([await copy.connect(folder, 'same'), await copy.connect(folder, 'other')]).toEqual([true, false]);
   });
 
   test('is not started when its entry names a secret that is not for it, or a variable that is not set', async () => {

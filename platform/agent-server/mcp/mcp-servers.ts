@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { MCP_INPUT_SERVERS, mcpServerOf } from '@velmor/shared/mcp-variables';
 import type { ConfigurationSource, McpEntry, WorkFolder } from '../configuration/configuration-contract.ts';
 import { CredentialStore } from '../credentials/credential-store.ts';
 import type { AgentFolders, Variables } from '../environment/server-environment.ts';
@@ -54,9 +55,13 @@ class ServersOfAllFolders implements McpServers {
   private readonly trusted: TrustedEntries;
   private readonly tokens: AccessTokens;
   private readonly starts: StartQueue;
+  /** The server that each typed credential is for. */
+  private readonly inputServers: Record<string, string>;
   private stopped = false;
 
   constructor(private readonly needs: Needs) {
+    // The host has written it.
+    this.inputServers = JSON.parse(needs.variables[MCP_INPUT_SERVERS] ?? '{}');
     this.trusted = new TrustedEntries(join(needs.folders.server, 'trusted-mcp'));
     this.tokens = new AccessTokens(new CredentialStore(needs.variables), needs.log);
     this.starts = new StartQueue(needs.startsAtOnce ?? 2 * availableParallelism());
@@ -209,7 +214,7 @@ class ServersOfAllFolders implements McpServers {
     if (this.stopped) throw shuttingDown();
     const connector: Connector = (entry, ...conditions) => {
       // The names of typed credentials can be guessed, and a cloned folder must not get those of the user's own servers.
-      const withheld = entry.source === 'config.global' ? [] : globalMcpInputs;
+      const withheld = [...(entry.source === 'config.global' ? [] : globalMcpInputs), ...this.inputsForOthers(entry)];
       const variables = new EntryVariables(entry, this.needs.variables, [...providerKeyNames, ...withheld]);
       const needs = { folder: folder.run, variables, children, tokens: this.tokens, log };
       return new McpConnection(entry, needs, ...conditions);
@@ -224,6 +229,13 @@ class ServersOfAllFolders implements McpServers {
     const wanted = inForce.filter(({ config }) => config.enabled !== false);
     this.seeOff(servers.follow(wanted, connector));
     return { servers, entries, connector };
+  }
+
+  /** A copied folder still refers to what was typed for the original, but may name another server. */
+  private inputsForOthers({ config }: McpEntry): string[] {
+    const own = mcpServerOf(config);
+    const others = Object.entries(this.inputServers).filter(([, server]) => server !== own);
+    return [MCP_INPUT_SERVERS, ...others.map(([name]) => name)];
   }
 
   private serversOf(folder: WorkFolder): FolderServers {

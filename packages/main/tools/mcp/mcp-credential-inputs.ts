@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { McpInputField, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
-import { isMcpInput, MCP_INPUT_PREFIX } from '@velmor/shared/mcp-variables';
+import { isMcpInput, MCP_INPUT_PREFIX, mcpServerOf } from '@velmor/shared/mcp-variables';
 import { textsOf } from '../../core/base/json-texts.ts';
 import { readMcpEntry } from './agent-config-file.ts';
 import { envReferencesIn, isFilledLine, isSingleLine, replaceEnvReferences } from './entry-values.ts';
@@ -111,6 +111,16 @@ export class McpCredentialInputs {
       }
     }
     return env;
+  }
+
+  /** The server that each variable is for. An entry of another folder may refer to it too, in a copied project. */
+  mcpInputServers(): TextMap {
+    const servers: TextMap = {};
+    for (const stored of Object.values(this.load())) {
+      const entry = readEntryOf(stored);
+      if (entry) for (const name of Object.keys(stored.labels)) servers[name] = mcpServerOf(entry);
+    }
+    return servers;
   }
 
   private load(): McpInputsRecord {

@@ -1,5 +1,6 @@
 import { chmodSync, cpSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { mcpServerOf } from '@velmor/shared/mcp-variables';
 import { describe, expect, it } from 'vitest';
 import { readJson, readText, writeFiles } from '../../../agent-config/testing/test-host.ts';
 import { mcpTestHost } from '../testing/mcp-test-host.ts';
@@ -160,7 +161,7 @@ describe('credentials', () => {
   });
 
   it('can be entered again in a copied project, and after the stored ones were lost', async () => {
-    const { home, workspacePath, call, environment } = mcpTestHost();
+    const { home, workspacePath, call, environment, inputs } = mcpTestHost();
     const fieldsIn = async (project: string) =>
       (await call('mcp:listInputs', { workspacePath: project, name: 'a', scope: 'workspace' })).data ?? [];
     const enter = async (project: string, value: string) => {
@@ -172,6 +173,10 @@ describe('credentials', () => {
     await enter(workspacePath, 'first');
     const copy = join(home, 'copy');
     cpSync(workspacePath, copy, { recursive: true });
+    // With this, the agent server keeps the value from a copy that names another server.
+    const [variable = ''] = Object.keys(environment.storedCredentials());
+    const original = readJson(workspacePath, '.zarn/zarn.jsonc').mcp.a;
+    expect(inputs.mcpInputServers()).toEqual({ [variable]: mcpServerOf(original) });
 
     expect(await fieldsIn(copy)).toMatchObject([{ label: 'TOKEN', configured: false }]);
     expect((await enter(copy, 'second')).code).toBe(0);

@@ -40,5 +40,5 @@ export function mcpTestHost(serverVariables: Record<string, string> = {}) {
 
   const call = actionCaller(actions);
   const globalEntries = () => readJson(configDir, 'zarn.jsonc').mcp;
-  return { home, workspacePath, configDir, actions, environment, log, call, globalEntries };
+  return { home, workspacePath, configDir, actions, environment, inputs, log, call, globalEntries };
 }
