@@ -140,12 +140,29 @@ function fieldsFor(entry: StoredMcpEntry, key: string, record: McpInputsRecord):
   // or renamed project, which still refers to what is stored for the first one.
   const labels: TextMap = Object.assign({}, ...Object.values(record).map((each) => each.labels));
   const values = stored && matches(stored, entry) ? stored.values : {};
+  const places = placesOf(entry, labels);
   return referencedEnvNames(entry).map((reference) => ({
     key: reference,
-    label: ownText(labels, reference) ?? reference,
+    label: ownText(labels, reference) ?? ownText(places, reference) ?? reference,
     configured: Boolean(ownText(values, reference)),
     managed: isMcpInput(reference),
   }));
+}
+
+/**
+ * The header or variable that each managed name stands in. It names the field when the labels are lost, or on another
+ * computer. Two fields must not have one label, so a place only counts when it holds one reference and is no label yet.
+ */
+function placesOf(entry: StoredMcpEntry, labels: TextMap): TextMap {
+  const taken = new Set(referencedEnvNames(entry).map((reference) => ownText(labels, reference) ?? reference));
+  const places: TextMap = {};
+  for (const [place, value] of MAPS_WITH_REFERENCES.flatMap((key) => Object.entries(fieldsOf(entry[key])))) {
+    const [reference, ...others] = new Set(textsOf([value]).flatMap(envReferencesIn));
+    if (!reference || others.length > 0 || !isMcpInput(reference) || taken.has(place)) continue;
+    taken.add(place);
+    places[reference] ??= place;
+  }
+  return places;
 }
 
 function referencedEnvNames(entry: StoredMcpEntry): string[] {

@@ -190,6 +190,18 @@ describe('credentials', () => {
     expect(Object.values(environment.storedCredentials())).toEqual(['fourth']);
   });
 
+  it('are named after their places when nothing is stored, as on another computer', async () => {
+    const references = ['A', 'B', 'C', 'D'].map((name) => `{env:VELMOR_MCP_INPUT_${name}}`);
+    const [token, user, first, second] = references;
+    const headers = { Authorization: `Bearer ${token}`, 'X-User': user, 'X-Pair': `${first}:${second}` };
+    const { fields, save, exported } = await hostWithEntry({ ...KEYED, headers });
+    const labels = ['Authorization', 'X-User', 'VELMOR_MCP_INPUT_C', 'VELMOR_MCP_INPUT_D'];
+    expect((await fields()).map(({ label }) => label)).toEqual(labels);
+    expect(await save(Object.fromEntries((await fields()).map(({ key, label }) => [key, `my ${label}`])))).toBe(0);
+    expect((await fields()).map(({ label }) => label)).toEqual(labels);
+    expect(Object.values(exported())).toEqual(labels.map((label) => `my ${label}`));
+  });
+
   it('takes a new value back when the configuration cannot be written', async () => {
     const { home, configDir, fields, save, exported } = await hostWithEntry();
     await save({ TOKEN: 'old' });
