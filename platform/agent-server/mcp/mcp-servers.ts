@@ -214,7 +214,7 @@ class ServersOfAllFolders implements McpServers {
     if (this.stopped) throw shuttingDown();
     const connector: Connector = (entry, ...conditions) => {
       // The names of typed credentials can be guessed, and a cloned folder must not get those of the user's own servers.
-      const withheld = [...(entry.source === 'config.global' ? [] : globalMcpInputs), ...this.inputsForOthers(entry)];
+      const withheld = entry.source === 'config.global' ? [] : [...globalMcpInputs, ...this.inputsForOthers(entry)];
       const variables = new EntryVariables(entry, this.needs.variables, [...providerKeyNames, ...withheld]);
       const needs = { folder: folder.run, variables, children, tokens: this.tokens, log };
       return new McpConnection(entry, needs, ...conditions);
