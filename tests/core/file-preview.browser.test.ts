@@ -5,8 +5,8 @@ import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { newUser } from '../testing/new-user.ts';
 
-it('opens one preview window for a data URL, even at a double click, and a new one after a close, until the user signs out', async () => {
-  const { start } = await newUser();
+it('opens one preview window for a data URL, even at a double click, and a new one after a close, until the user is signed out', async () => {
+  const { cloud, start } = await newUser();
   const { program } = await start();
   const request = { url: 'data:text/plain;base64,SGVsbG8=', name: '100%.t#1' };
   const open = () => program.request('filePreview:open', request);
@@ -31,6 +31,14 @@ it('opens one preview window for a data URL, even at a double click, and a new o
   await nextPreview.getByText('Hello').waitFor();
   await program.request('logout');
   await until('the window to close', () => nextPreview.isClosed());
+
+  await program.signIn();
+  await open();
+  const lastPreview = await findPreview();
+  await lastPreview.getByText('Hello').waitFor();
+  await cloud.control('POST', 'fault', { path: '/api/v1/account/plexa/balance', status: 401 });
+  await program.request('plexa:balance');
+  await until('the window to close', () => lastPreview.isClosed());
   await program.stop();
   expect(existsSync(file)).toBe(false);
 });

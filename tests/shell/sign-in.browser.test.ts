@@ -290,7 +290,7 @@ describe('the frame', () => {
   });
 
   it('keeps a half-filled form, a web page and the open session for the same user when the cloud ends the session', async () => {
-    const { cloud, program, page, model, view, work, stored } = await userWithScriptedModel();
+    const { cloud, program, page, model, view, stored } = await userWithScriptedModel();
     const screen = new Screen(program);
     const site = await formSite();
     const panel = new PanelView(page);
@@ -320,7 +320,6 @@ describe('the frame', () => {
     expect(await dialog.getByLabel('任务名称').inputValue()).toBe('Report');
     expect(await dialog.getByLabel('提示词').inputValue()).toBe('List the orders');
     await dialog.getByRole('button', { name: '取消' }).click();
-    await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
     await view.open('Order');
     await panel.tabView.click();
     await page.keyboard.type(' a page');
@@ -342,6 +341,37 @@ describe('the frame', () => {
     await page.locator('[data-service-status="ready"]').waitFor();
     expect(await dialog.count()).toBe(0);
     expect(await page.content()).not.toContain('A secret');
+  });
+
+  it("keeps the forms of a project's settings for the same user when the cloud ends the session", async () => {
+    const { cloud, screen } = await inTheFrame();
+    const { page } = screen;
+    const settings = new SettingsWindow(page);
+    await page.locator('[data-service-status="ready"]').waitFor();
+    const endAndGoOn = async () => {
+      await page.keyboard.type('Half');
+      await screen.endSession(cloud);
+      await cloud.control('DELETE', 'fault');
+      await screen.signIn(cloud);
+      await page.locator('[data-service-status="ready"]').waitFor();
+      await page.keyboard.type(' a text');
+    };
+
+    await screen.press('Control+,');
+    await settings.show('配置');
+    const configuration = settings.panel.getByRole('textbox');
+    await expect.poll(() => configuration.inputValue()).toContain('{');
+    await configuration.fill('');
+    await endAndGoOn();
+    expect(await configuration.inputValue()).toBe('Half a text');
+
+    await settings.show('构建与发布');
+    await screen.button('放弃').click();
+    await settings.panel.getByRole('button', { name: '添加方案' }).click();
+    const name = page.getByLabel('方案名称');
+    await name.click();
+    await endAndGoOn();
+    expect(await name.inputValue()).toBe('Half a text');
   });
 
   it('restarts the agent server whenever it dies', async () => {

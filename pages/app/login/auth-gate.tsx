@@ -16,9 +16,9 @@ export function AuthGate({ children }: { children: ReactNode }) {
   const user = isVisitor && sessionExpired ? lastUser : userInfo.phone;
   if (user !== lastUser) setLastUser(user);
 
-  const focused = useRef<Element>(null);
+  const returnFocus = useRef<() => void>(null);
   useHubEvent('auth:sessionExpired', () => {
-    focused.current = document.activeElement;
+    returnFocus.current = rememberFocus();
   });
 
   useEffect(() => {
@@ -26,8 +26,8 @@ export function AuthGate({ children }: { children: ReactNode }) {
     accountClient.setWindowMode(isVisitor ? 'login' : 'main');
     if (isVisitor) return;
     // A dialog that is shown again has just selected its first field, where the next letter would replace the text.
-    if (focused.current instanceof HTMLElement) focused.current.focus();
-    focused.current = null;
+    returnFocus.current?.();
+    returnFocus.current = null;
   }, [userLoading, isVisitor]);
 
   if (userLoading) return <PageLoading />;
@@ -41,4 +41,18 @@ export function AuthGate({ children }: { children: ReactNode }) {
       )}
     </>
   );
+}
+
+/** Gives a function that puts the focus back where it is now, in a text field with the same cursor or selection. */
+function rememberFocus(): () => void {
+  const focused = document.activeElement;
+  if (!(focused instanceof HTMLInputElement || focused instanceof HTMLTextAreaElement)) {
+    return () => focused instanceof HTMLElement && focused.focus();
+  }
+  const { selectionStart, selectionEnd } = focused;
+  return () => {
+    focused.focus();
+    // Checkboxes, for example, have none.
+    if (selectionStart !== null) focused.setSelectionRange(selectionStart, selectionEnd);
+  };
 }

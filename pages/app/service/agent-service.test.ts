@@ -156,8 +156,8 @@ test('after a sign-out neither a late answer nor a push changes anything, and th
   expect(state()).toMatchObject({ client: null, workspaces: [], workspaceGroups: [], initialSessionsLoaded: false });
 });
 
-test('the session that was open is selected again for the same user, but not after a sign-out or for another user', async () => {
-  const { service, state } = await signIn();
+test('the list and the open session stay for the same user, but not after a sign-out or for another user', async () => {
+  const { service, state, order } = await signIn();
   const selection = () => [state().selectedWsId, state().selectedSessionId];
   const open = () => {
     state().setSelectedWsId('c');
@@ -172,11 +172,14 @@ test('the session that was open is selected again for the same user, but not aft
 
   open();
   await push('auth:sessionExpired');
+  // Hidden forms of the workspace are closed as soon as it is missing.
+  expect([...selection(), order(), state().client]).toEqual(['c', 's', 'abc', null]);
   await signInAgain();
   expect(selection()).toEqual(['c', 's']);
 
   await push('auth:sessionExpired');
   await push('otherUserSignedIn');
+  expect([...selection(), order()]).toEqual(['', null, '']);
   await signInAgain();
   expect(selection()).toEqual(['b', null]);
 

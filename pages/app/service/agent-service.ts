@@ -79,7 +79,7 @@ export class AgentService {
     const listening = new AbortController();
     document.addEventListener('visibilitychange', this.sessions.restartStuckRefresh, { signal: listening.signal });
     window.addEventListener('online', this.sessions.restartStuckRefresh, { signal: listening.signal });
-    const forgetLastUser = () => this.loader.reset();
+    const forgetLastUser = () => this.reset();
     eventHub.on('otherUserSignedIn', forgetLastUser);
     const stops = [
       () => eventHub.off('otherUserSignedIn', forgetLastUser),
@@ -136,8 +136,10 @@ export class AgentService {
     return {
       'auth:loggedOut': () => this.reset(),
       'auth:sessionExpired': () => {
+        // Forms of the selected workspace are only hidden until the same user signs in again.
+        const { workspaces, selectedWsId, selectedSessionId } = this.store.getState();
         this.loader.pause();
-        this.disconnect();
+        this.disconnect({ workspaces, selectedWsId, selectedSessionId });
       },
       haldenServiceLost: () => this.keeper.serverLost(),
       haldenServiceUpdated: (info) => {
@@ -163,7 +165,7 @@ export class AgentService {
       const { workspaces, selectedId } = await fetchWorkspaceBootstrap();
       if (generation !== this.generation) return;
       this.loader.rememberHostSelection(selectedId);
-      if (workspaces.length === 0) this.store.setState({ status: 'no-workspace' });
+      if (workspaces.length === 0) this.loader.showNone();
       else await this.keeper.start();
     } catch (error) {
       if (generation === this.generation) this.fail(error);
@@ -198,14 +200,14 @@ export class AgentService {
     this.disconnect();
   }
 
-  private disconnect(): void {
+  private disconnect(kept: Partial<HaldenState> = {}): void {
     this.generation++;
     this.signedIn = false;
     this.started = false;
     this.keeper.stop();
     this.workspacesWithLoadedSessions.clear();
     this.prompts.setState(NO_CONFIG_PROMPTS);
-    this.store.setState(IDLE_STATE);
+    this.store.setState({ ...IDLE_STATE, ...kept });
   }
 
   /** Runs after every change of the state, also after its own changes. */

@@ -1,7 +1,6 @@
 import type { ListedWorkspace } from '@velmor/shared/actions/workspace';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { fetchWorkspaceBootstrap } from '../../shell/host/workspace-host-client.ts';
-import type { HaldenState } from '../../shell/state/halden-context.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { hideStarterDefaultTask, keepWorkspaceOrder, mergeHostRecords } from '../../work-area/model/workspace-merge.ts';
 import { pickSelectedWorkspace } from '../../work-area/model/workspace-selection.ts';
@@ -14,8 +13,6 @@ const RELOAD_DELAYS_MS = [2000, 5000];
 export class WorkspaceLoader {
   private userLocked = false;
   private persistedSelectedId = '';
-  /** What was selected when the cloud ended the user's session. The first list after their next sign-in selects it again. */
-  private left: Pick<HaldenState, 'selectedWsId' | 'selectedSessionId'> | null = null;
   private activeLoad: AbortController | undefined;
   private reloadTimers: number[] = [];
 
@@ -23,7 +20,6 @@ export class WorkspaceLoader {
 
   readonly select = (id: string): void => {
     this.userLocked = true;
-    this.left = null;
     this.store.setState({ selectedWsId: id });
   };
 
@@ -69,29 +65,27 @@ export class WorkspaceLoader {
     this.stopReloads();
     this.userLocked = false;
     this.persistedSelectedId = '';
-    this.left = null;
   }
 
-  /** Like `reset`, for a user who will go on where they were. */
+  /** Like `reset`, for a user who will go on where they were: the next list keeps the selection. */
   pause(): void {
-    const { selectedWsId, selectedSessionId } = this.store.getState();
     this.stopReloads();
-    if (!selectedWsId) return;
-    this.userLocked = true;
-    this.left = { selectedWsId, selectedSessionId };
+    this.userLocked = this.store.getState().selectedWsId !== '';
+  }
+
+  showNone(): void {
+    this.userLocked = false;
+    this.store.setState({ workspaces: [], selectedWsId: '', selectedSessionId: null, status: 'no-workspace' });
   }
 
   private publish(workspaces: Workspace[]): void {
     if (workspaces.length === 0) {
-      this.userLocked = false;
-      this.store.setState({ workspaces, selectedWsId: '', selectedSessionId: null, status: 'no-workspace' });
+      this.showNone();
       return;
     }
     const { status, selectedWsId: currentId } = this.store.getState();
-    const { userLocked, left, persistedSelectedId: persistedId } = this;
-    this.left = null;
-    const chosenId = left?.selectedWsId ?? currentId;
-    const to = pickSelectedWorkspace({ workspaces, userLocked, currentId: chosenId, persistedId });
+    const { userLocked, persistedSelectedId: persistedId } = this;
+    const to = pickSelectedWorkspace({ workspaces, userLocked, currentId, persistedId });
     if (to !== currentId) {
       const facts = { from: currentId || null, to, persisted: persistedId || null, userLocked };
       rendererLogger.info('[HaldenContext] restore selected workspace', facts);
@@ -99,10 +93,7 @@ export class WorkspaceLoader {
     this.store.setState({
       workspaces,
       status: status === 'no-workspace' ? 'ready' : status,
-      ...(to !== currentId && {
-        selectedWsId: to,
-        selectedSessionId: left?.selectedWsId === to ? left.selectedSessionId : null,
-      }),
+      ...(to !== currentId && { selectedWsId: to, selectedSessionId: null }),
     });
   }
 }

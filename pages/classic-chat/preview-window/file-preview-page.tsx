@@ -6,7 +6,7 @@ import { FilePreview } from '../../conversation/file-preview/file-preview.tsx';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
-import { useHubEvent } from '../../shell/host/hub-event.ts';
+import { useSignOut } from '../../shell/host/hub-event.ts';
 import { sendToHost } from '../../shell/host/page-bridge.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { followLink } from './follow-link.ts';
@@ -29,7 +29,7 @@ export function FilePreviewPage() {
 
   useWindowEvent('browser:open-url-in-tab', followLink);
   // The next user must not see the file.
-  useHubEvent('auth:loggedOut', () => sendToHost('window:close'));
+  useSignOut(() => sendToHost('window:close'));
 
   if (!url) return <EmptyState icon={FileQuestionMark} title={t('filePreview.missingUrl')} />;
   return <FilePreview files={[{ url, name, type }]} index={0} theme={theme} />;

@@ -59,6 +59,8 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   useWindowEvent('cron-run:open', (sessionId) => halden.getState().setSelectedSessionId(sessionId));
 
   function content(): ReactNode {
+    // Without a connection nobody is signed in. The next one begins with a new view, which restores the draft.
+    if (!selection.client) return null;
     if (!selection.workspaceId) return <EmptyState icon={FolderOpen} title={t('session.selectWorkspaceFirst')} />;
     // A session that was just created opens out of this view, in which the user may be writing on.
     if (!selection.sessionId || (creation.opening && (showsSession || !runtime.error))) {

@@ -104,6 +104,22 @@ test('a reload asks before it discards typed text that can never be saved', asyn
   expect(mayDiscard).toHaveBeenCalledTimes(2);
 });
 
+test('a reload also asks when edit mode has ended without a save, and not again once the page is gone', async () => {
+  const { mode, answers, mayDiscard, view } = await editing();
+  answers.AutoSaveHtml = () => failure(EDIT_FAILURES.changedOutside);
+  answers.HoldsUnsentText = () => success({ holdsText: true });
+  await vi.advanceTimersByTimeAsync(250);
+  await mode.exitByToggle();
+  await mode.exitByToggle();
+  expect(view().isEditing).toBe(false);
+  expect(await mode.exitForCommand('reload', 'other')).toBe(true);
+  mayDiscard.mockResolvedValueOnce(false);
+  expect(await mode.exitForCommand('reload', TAB.id)).toBe(false);
+  expect(await mode.exitForCommand('reload', TAB.id)).toBe(true);
+  expect(await mode.exitForCommand('reload', TAB.id)).toBe(true);
+  expect(mayDiscard).toHaveBeenCalledTimes(2);
+});
+
 test('edits that can never be saved do not hold up the other tabs', async () => {
   const { mode, sent, answers, view } = await editing();
   mode.hideTarget();

@@ -63,6 +63,8 @@ const OFF: EditView = { isEditing: false, target: null, editError: null };
 export class EditMode {
   readonly view = createStore<EditView>(() => OFF);
   private context: EditContext | null = null;
+  /** Tabs whose edits could not be saved when edit mode ended. They are still in the page. */
+  private readonly unsavedTabs = new Set<string>();
   /** The requests that end the last stay. They would end the next one too, if it began before them. */
   private leaving: Promise<unknown> = Promise.resolve();
 
@@ -136,12 +138,15 @@ export class EditMode {
 
   /** False when the tab has to keep its page, whose edits are not saved. */
   async exitForCommand(action: string, tabId: string | null): Promise<boolean> {
-    const { context } = this;
-    if (!context || context.tabId !== tabId) return true;
+    if (tabId === null) return true;
+    const context = this.context?.tabId === tabId ? this.context : null;
     // A reload is the way out of a file that has changed outside.
-    const discard = action === 'reload' && context.cannotSave;
-    if (discard && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
-    return this.exitEditMode({ discard });
+    const discard = action === 'reload' && context?.cannotSave === true;
+    const losesEdits = discard || (!context && this.unsavedTabs.has(tabId));
+    if (losesEdits && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
+    if (context && !(await this.exitEditMode({ discard }))) return false;
+    this.unsavedTabs.delete(tabId);
+    return true;
   }
 
   /** Leaves edit mode when its tab, page or session is no longer the one shown. */
@@ -249,6 +254,7 @@ export class EditMode {
     if (this.context !== context) return false;
     clearInterval(context.timer);
     this.context = null;
+    if (context.cannotSave) this.unsavedTabs.add(context.tabId);
     if (resetView) this.view.setState(OFF);
     return true;
   }
