@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
-import { agentPath } from './agent-folder.ts';
+import { agentPath, isTaken } from './agent-folder.ts';
 import { CONFIG_NAME, jsonWithLineBreak, readIfPresent, writeIfChanged } from './config-file.ts';
 
 /** What a workspace's folder knows about itself. Everything below throws when the file is a link or cannot be read. */
@@ -22,7 +23,8 @@ export function createMetadata({
   const file = agentPath(path, METADATA_NAME);
   if (existsSync(file)) return null;
   const workspace = { name, createdAt: Date.now(), preset };
-  const injectVersion = existsSync(agentPath(path, CONFIG_NAME)) ? FOUND_CONFIG_VERSION : undefined;
+  // Also a link, which nothing follows.
+  const injectVersion = isTaken(join(dirname(file), CONFIG_NAME)) ? FOUND_CONFIG_VERSION : undefined;
   const metadata = { version: 1, workspace, authorizedRoots: [path], reload: null, injectVersion };
   writeIfChanged(file, jsonWithLineBreak(metadata));
   return file;
