@@ -1,5 +1,6 @@
 import { MAX_IMAGE_BYTES } from '@velmor/shared/agent-server/prompt';
 import { toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
+import { scaledPicture } from '../../shell/base/scaled-picture.ts';
 import { fileOpsClient } from '../../shell/host/file-ops-client.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
@@ -10,7 +11,6 @@ import { storeBytes } from './file-blocks.ts';
 /** Model providers shrink larger pictures themselves. */
 const MAX_SIDE_PX = 2048;
 const SMALLEST_SIDE_PX = 256;
-const QUALITY = 0.9;
 const SHOWN_TO_MODELS = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
 
 /**
@@ -53,27 +53,12 @@ async function shrink(original: Blob): Promise<Blob> {
   const bitmap = await createImageBitmap(original);
   try {
     for (let side = MAX_SIDE_PX; ; side /= 2) {
-      const picture = await drawn(bitmap, Math.min(1, side / Math.max(bitmap.width, bitmap.height)));
+      const scale = Math.min(1, side / Math.max(bitmap.width, bitmap.height));
+      // JPEG has no transparency: on any background that it gets, a drawing of the same colour would vanish.
+      const picture = await scaledPicture(bitmap, scale, 'image/png');
       if (picture.size <= MAX_IMAGE_BYTES || side <= SMALLEST_SIDE_PX) return picture;
     }
   } finally {
     bitmap.close();
   }
-}
-
-function drawn(bitmap: ImageBitmap, scale: number): Promise<Blob> {
-  const [width, height] = [bitmap.width, bitmap.height].map((length) => Math.max(1, Math.round(length * scale)));
-  const canvas = new OffscreenCanvas(width ?? 1, height ?? 1);
-  const context = canvas.getContext('2d');
-  if (!context) throw new Error('No canvas');
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-  // JPEG has no transparency: on any background that it gets, a drawing of the same colour would vanish.
-  const type = isOpaque(context.getImageData(0, 0, canvas.width, canvas.height)) ? 'image/jpeg' : 'image/png';
-  return canvas.convertToBlob({ type, quality: QUALITY });
-}
-
-function isOpaque({ data }: ImageData): boolean {
-  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha] !== 255) return false;
-  return true;
 }

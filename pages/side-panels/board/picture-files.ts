@@ -1,5 +1,6 @@
 import { getDataURL } from '@excalidraw/excalidraw';
 import type { BinaryFileData, ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types';
+import { scaledPicture } from '../../shell/base/scaled-picture.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 
 /** A larger picture is drawn anew. All pictures of a board share 90 MB. */
@@ -8,7 +9,6 @@ const MAX_BYTES = 3_000_000;
 const MAX_PIXELS = 12_000_000;
 /** Of the WebP format. */
 const MAX_SIDE = 16_383;
-const QUALITY = 0.9;
 
 /**
  * Adds the file of a new picture, and answers its id. The canvas would make every picture so small that the text of a
@@ -40,27 +40,15 @@ async function withinLimits(original: File): Promise<Blob> {
     const [pixels, side] = [bitmap.width * bitmap.height, Math.max(bitmap.width, bitmap.height)];
     if (original.size <= MAX_BYTES && pixels <= MAX_PIXELS) return original;
     for (let limit = MAX_PIXELS; ; limit *= 0.7) {
-      const picture = await drawn(bitmap, Math.min(1, Math.sqrt(limit / pixels), MAX_SIDE / side));
+      // WebP keeps transparency, but takes ten times as long as JPEG.
+      const picture = await scaledPicture(
+        bitmap,
+        Math.min(1, Math.sqrt(limit / pixels), MAX_SIDE / side),
+        'image/webp',
+      );
       if (picture.size <= MAX_BYTES) return picture;
     }
   } finally {
     bitmap.close();
   }
-}
-
-function drawn(bitmap: ImageBitmap, scale: number): Promise<Blob> {
-  const [width, height] = [bitmap.width, bitmap.height].map((length) => Math.max(1, Math.round(length * scale)));
-  const canvas = new OffscreenCanvas(width ?? 1, height ?? 1);
-  const context = canvas.getContext('2d');
-  if (!context) throw new Error('No canvas');
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-  // WebP keeps transparency, but takes ten times as long.
-  const type = isOpaque(context.getImageData(0, 0, canvas.width, canvas.height)) ? 'image/jpeg' : 'image/webp';
-  return canvas.convertToBlob({ type, quality: QUALITY });
-}
-
-function isOpaque({ data }: ImageData): boolean {
-  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha] !== 255) return false;
-  return true;
 }
