@@ -398,6 +398,13 @@ it('lists a board made by hand through runs, a rename and a return, until its fi
   // The new board has the keyboard, and this key selects the tool for rectangles.
   const rectangle = board.editor.getByTestId('toolbar-rectangle');
   await expect.poll(() => page.keyboard.press('r').then(() => rectangle.isChecked())).toBe(true);
+  // The pointer is still where the menu was, over the toolbar.
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'Pasted');
+    document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+  }`);
+  await until('the pasted text', () => elementsOf(inWorkspace('新画板.vboard')).some(({ text }) => text === 'Pasted'));
   await board.button('新画板.vboard').click();
   await board.typeName('草图');
   await board.button('草图.vboard').waitFor();

@@ -328,6 +328,21 @@ it('a new chat from the composer keeps the open page, which asks before a reload
   await page.getByText('Report', { exact: true }).first().click();
   await panel.shows('Page saved');
   expect(site.visited.filter((path) => path === '/saved')).toHaveLength(2);
+
+  // A dialog would stay in front of the new chat.
+  const dialog = page.getByRole('dialog');
+  for (const open of [
+    () => new SettingsWindow(page).open('账户管理'),
+    () => page.getByRole('button', { name: '搜索会话' }).click(),
+  ]) {
+    await page.getByText('Report', { exact: true }).first().click();
+    await panel.shows('Page saved');
+    await open();
+    await expect.poll(() => dialog.count()).toBe(1);
+    await page.keyboard.press('Control+n');
+    await panel.region.waitFor({ state: 'detached' });
+    await expect.poll(() => dialog.count()).toBe(0);
+  }
 });
 
 it('whatever would end a page asks first while it holds text of the user that it has not sent', async () => {

@@ -52,7 +52,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     }
   });
   closePolicy.addTypedTextSource({
-    holdsText: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.hasUserText()),
+    holdsText: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.holdsUnsentText()),
     async forgetSentText() {
       await editModeController.saveLastEdits();
       await Promise.all(browserRuntimeRegistry.list().map(({ viewManager }) => viewManager.forgetSentText()));

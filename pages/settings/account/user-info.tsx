@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
@@ -30,6 +31,12 @@ export function UserInfo() {
     setPopoverOpen(false);
     setTab(detail?.tab ?? 'general');
     setSettingsOpen(true);
+  });
+
+  // Both modes open the new chat behind these dialogs.
+  useHubEvent('window:newChat', () => {
+    setSettingsOpen(false);
+    setProfileOpen(false);
   });
 
   function leaveSettingsFor(next: () => unknown) {

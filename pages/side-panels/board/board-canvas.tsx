@@ -27,6 +27,7 @@ import { focusNewBoard, leavePrompt, useFocusKeptOnCanvas } from './canvas-focus
 import { continueHistory } from './canvas-history.ts';
 import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } from './canvas-popups.ts';
 import { useTextFinishedByPressOutside } from './finished-text.ts';
+import { usePasteWithoutPointer } from './paste-place.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
 import { addPictureFile } from './picture-files.ts';
@@ -81,6 +82,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const pointer = useRef({ clientX: 0, clientY: 0 });
   const shiftIsDown = useRef(false);
   const wrapper = useRef<HTMLDivElement>(null);
+  usePasteWithoutPointer(wrapper);
   useTextOfPastedWebPages(wrapper);
   useTextFinishedByPressOutside(wrapper);
   useFocusKeptOnCanvas(wrapper);

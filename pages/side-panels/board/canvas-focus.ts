@@ -9,6 +9,12 @@ export function focusCanvas(board: Element | null): void {
   board?.querySelector<HTMLElement>('.excalidraw-container')?.focus();
 }
 
+/** Whether what the user pastes is meant for the drawing, and not for a field on it. */
+export function takesPaste(board: Element | null): boolean {
+  const { activeElement } = document;
+  return board?.contains(activeElement) === true && !activeElement?.matches('input, textarea');
+}
+
 /**
  * The menu that has created the board leaves the keyboard to its own button. A text that the user is writing meanwhile
  * keeps it.

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import { takesPaste } from './canvas-focus.ts';
 
 /**
  * From a copied part of a web page, the canvas takes only the pictures and drops the text. It would also request them
@@ -8,9 +9,7 @@ export function useTextOfPastedWebPages(board: RefObject<Element | null>): void 
   useEffect(() => {
     const listening = new AbortController();
     const handle = (event: ClipboardEvent) => {
-      const { activeElement } = document;
-      const isForCanvas = board.current?.contains(activeElement) && !activeElement?.matches('input, textarea');
-      if (isForCanvas && event.clipboardData) pasteTextOnly(event, event.clipboardData);
+      if (takesPaste(board.current) && event.clipboardData) pasteTextOnly(event, event.clipboardData);
     };
     // The canvas listens on the document, and the event's target may be outside of the board.
     window.addEventListener('paste', handle, { capture: true, signal: listening.signal });

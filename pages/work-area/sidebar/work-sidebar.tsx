@@ -5,6 +5,7 @@ import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { NavigationRow } from '../../shell/kit/rows/list-row.tsx';
+import { leaveTypedForms } from '../../shell/kit/typed-input.ts';
 import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import { useLayout } from '../../shell/state/layout-state.tsx';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
@@ -42,7 +43,13 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
   };
   // In the chat mode, this sidebar is only hidden.
   const inWorkMode = useLayout().appMode === 'work';
-  useHubEvent('window:newChat', () => void (inWorkMode && newTask()));
+  useHubEvent('window:newChat', () => {
+    if (!inWorkMode) return;
+    // A dialog would stay in front of the new task.
+    onCloseSessionSearch();
+    if (dialog) leaveTypedForms(controller.closeDialog);
+    void newTask();
+  });
   const openSkills = async () => {
     if (await navigation.closeSession()) dispatchWindowEvent('halden:openExtensions', { subTab: 'skills' });
   };

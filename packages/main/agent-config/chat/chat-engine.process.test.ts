@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ChatUpdate } from '@velmor/shared/actions/cloud-chat';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -65,6 +65,9 @@ async function signedInChat() {
   const stored = async (conversationId: number) => (await load(conversationId)).data?.items ?? [];
   return { engine, newEngine, add, load, stored, log, cloudApi, users, userDataFolder, signIn };
 }
+
+const refuseAnswers = () =>
+  cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 503, times: 99 });
 
 async function updatesOf(updates: AsyncIterable<ChatUpdate>): Promise<{ content?: string; finish: boolean }[]> {
   const all = [];
@@ -146,13 +149,11 @@ test('keeps an answer for the next sign-in of its user when the session ends fir
   expect(listed.data).toMatchObject({ items: [{ answer: 'First', status: 1 }] });
 });
 
-test('keeps an answer that the cloud refuses to store for the next start, and only for its user', async () => {
-  const { add, engine, newEngine, load, cloudApi, userDataFolder, signIn } = await signedInChat();
+test('keeps an answer that the cloud refuses to store for the next start', async () => {
+  const { add, engine, newEngine, cloudApi, userDataFolder } = await signedInChat();
   const file = join(userDataFolder, 'unstored-answers.json');
-  const refuse = () =>
-    cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 503, times: 99 });
   const { conversationId } = await add('One');
-  await refuse();
+  await refuseAnswers();
   model.reply('First');
   await updatesOf(engine.processAgentAsk());
   expect(statSync(file).mode & 0o777).toBe(0o600);
@@ -163,14 +164,34 @@ test('keeps an answer that the cloud refuses to store for the next start, and on
   await cloud.control('DELETE', 'fault');
   await next.storeAnswers();
   expect(existsSync(file)).toBe(false);
+});
 
-  await refuse();
-  await load(conversationId);
-  await engine.storeAnswers();
-  expect(existsSync(file)).toBe(true);
+test('keeps the answers of every user until the cloud has them, and shows and sends them only for their own', async () => {
+  const { add, stored, engine, newEngine, cloudApi, users, userDataFolder, signIn } = await signedInChat();
+  const { conversationId } = await add('One');
+  const asked = await stored(conversationId);
+  await refuseAnswers();
+  model.reply('First', 'Second');
+  await updatesOf(engine.processAgentAsk());
+  const firstUser = users.getCurrentUser().data?.userInfo;
   await signIn();
-  await engine.storeAnswers();
+  await add('Two');
+  await updatesOf(engine.processAgentAsk());
+  await cloud.control('DELETE', 'fault');
+
+  const next = newEngine();
+  expect(next.withUnstoredAnswers(asked)).toEqual(asked);
+  await next.storeAnswers();
+  const file = join(userDataFolder, 'unstored-answers.json');
+  const kept = JSON.parse(readFileSync(file, 'utf8'));
+  expect(kept).toEqual({ phone: firstUser?.phone, questions: [expect.objectContaining({ answer: 'First' })] });
+
+  if (firstUser) users.saveUserInfo(firstUser);
+  await newEngine().storeAnswers();
   expect(existsSync(file)).toBe(false);
+  const params = { conversationId, page: 1, pageSize: 10 };
+  const listed = await cloudApi.get('/api/v1/conversation/question/list', { params });
+  expect(listed.data).toMatchObject({ items: [{ answer: 'First', status: 1 }] });
 });
 
 test('begins an answer anew after its stream broke, and stores it whole and once', async () => {

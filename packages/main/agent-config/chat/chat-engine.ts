@@ -11,7 +11,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
 import type { GlobalManager } from '../cloud/global-manager.ts';
-import type { AnswerFile } from './answer-file.ts';
+import type { AnswerFile, UnstoredAnswer } from './answer-file.ts';
 import { AnswerHolder, type ParsedAnswer } from './answer-holder.ts';
 import { formatDuration } from './duration-text.ts';
 import { fetchAsk } from './fetch-ask.ts';
@@ -44,11 +44,9 @@ export class ChatEngine {
   private openId: number | undefined;
   /** The answers in progress. The user may ask in several conversations at the same time. */
   private readonly running = new Map<AbortController, ChatQuestion>();
-  /** The answers that the cloud has not stored yet, by the ids of their questions, and the user who has asked each. */
-  private readonly unstored = new Map<number, { question: ChatQuestion; phone: string | null }>();
+  /** The answers of all users that the cloud has not stored yet, by the ids of their questions. */
+  private readonly unstored = new Map<number, UnstoredAnswer>();
   private storeTimer: NodeJS.Timeout | undefined;
-  /** The user who has signed in last. The file has the answers of this user alone. */
-  private lastPhone: string | null;
   /**
    * The questions with the part of an answer that arrived before the connection was lost. Such a question is asked
    * again when its conversation is opened, unless the user has continued the conversation with the next one.
@@ -56,9 +54,7 @@ export class ChatEngine {
   private readonly interrupted = new Map<number, ChatQuestion>();
 
   constructor(private readonly needs: ChatEngineNeeds) {
-    const { phone, questions } = needs.answerFile.read();
-    this.lastPhone = phone;
-    for (const question of questions) this.unstored.set(question.itemId, { question, phone });
+    for (const answer of needs.answerFile.read()) this.unstored.set(answer.question.itemId, answer);
     this.storeAgainLater();
   }
 
@@ -122,9 +118,7 @@ export class ChatEngine {
   }
 
   private keepForNextStart(): void {
-    this.lastPhone = this.needs.currentPhone() ?? this.lastPhone;
-    const own = [...this.unstored.values()].filter(({ phone }) => phone === this.lastPhone);
-    this.needs.answerFile.write({ phone: this.lastPhone, questions: own.map(({ question }) => question) });
+    this.needs.answerFile.write([...this.unstored.values()]);
   }
 
   private storeAgainLater(): void {
@@ -135,7 +129,11 @@ export class ChatEngine {
 
   /** Adds the answers that the cloud has not stored yet to the questions that it lists. */
   withUnstoredAnswers(questions: ChatItem[]): ChatItem[] {
-    return questions.map((question) => ({ ...question, ...this.unstored.get(question.itemId)?.question }));
+    const phone = this.needs.currentPhone();
+    return questions.map((question) => {
+      const answer = this.unstored.get(question.itemId);
+      return answer?.phone === phone ? { ...question, ...answer.question } : question;
+    });
   }
 
   /** Converts the questions of a conversation into the form that the cloud's "ask" service expects. */

@@ -361,7 +361,7 @@ test('an agent that needs a tab does not close the page that the user is editing
   await pick('p');
   await type('new');
   await ask('AutoSaveHtml');
-  expect(tabs.hasUserText()).toBe(false);
+  expect(tabs.holdsUnsentText()).toBe(false);
   const openAgentTab = () => tabs.createTab({ isAiTab: true, activate: false });
   while (tabs.tabCount() < MAX_TABS) await openAgentTab();
   expect(await openAgentTab()).toBeNull();

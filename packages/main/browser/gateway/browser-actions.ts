@@ -116,7 +116,7 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
     const holdsText = () =>
       managers.some((manager) => {
         const tabs = manager.listTabs(sessionId).filter(({ id }) => tabId === undefined || id === tabId);
-        return tabs.some(({ id }) => manager.typedTextOf(id)?.hasUserText);
+        return tabs.some(({ id }) => manager.holdsUnsentText(id));
       });
     if (holdsText()) {
       await saveLastEdits();

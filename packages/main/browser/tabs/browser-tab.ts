@@ -37,7 +37,7 @@ export class BrowserTabRecord {
   wasShown = false;
   /** The user has entered text into the shown document, and would lose it with the tab. */
   hasUserText = false;
-  /** When they did so last, in milliseconds since 1970; 0 for a text that "back" has restored. */
+  /** When they or the agent did so last, in milliseconds since 1970; 0 for a text that "back" has restored. */
   typedAt = 0;
   /** Part of it is in no field of the page, so nobody can see whether the page still needs it. */
   hasDrawing = false;
@@ -78,7 +78,12 @@ export class BrowserTabRecord {
 
   /** Whether it holds a form that the agent has filled in for the user, who may still have to check and send it. */
   get holdsFilledForm(): boolean {
-    return this.hasAgentText && this.presentation === 'panel';
+    return this.hasAgentText && (this.presentation === 'panel' || !this.isAiTab);
+  }
+
+  /** Whether the user would lose a text with the page, their own or one that the agent has written for them. */
+  get holdsUnsentText(): boolean {
+    return this.hasUserText || this.holdsFilledForm;
   }
 
   /** Whether the user would lose a text or their place in it with the page. */

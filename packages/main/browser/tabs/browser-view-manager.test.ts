@@ -127,10 +127,35 @@ test.each([
     vi.advanceTimersByTime(1000);
     page.tell(event, { url: 'https://a.test/' });
   }
-  expect(manager.hasUserText()).toBe(true);
+  expect(manager.holdsUnsentText()).toBe(true);
   await manager.forgetSentText();
-  expect(manager.hasUserText()).toBe(isAtRisk);
+  expect(manager.holdsUnsentText()).toBe(isAtRisk);
 });
+
+test.each([
+  ['a page for the user', { isAiTab: true, presentation: 'panel' }, true],
+  ["the user's own tab", {}, true],
+  ['a work tab', { isAiTab: true }, false],
+] as const)(
+  'the agent has filled in a form in %s: whether it counts until it is sent',
+  async (_, options, isForUser) => {
+    const { manager, create } = setUp();
+    const [tabId, other] = [await create(options), await create()];
+    let fields = 'filled';
+    const page = Object.assign(testView(), { runScript: async () => fields });
+    manager.registerSurfaceWebContents(tabId, page);
+    manager.noteAgentText(tabId);
+    manager.markAgentTabDone(tabId);
+    await manager.forgetSentText();
+    expect([manager.holdsUnsentText(), manager.holdsUnsentText(tabId)]).toEqual([isForUser, isForUser]);
+    expect(manager.holdsUnsentText(other)).toBe(false);
+
+    page.tell('server-called');
+    fields = 'empty';
+    await manager.forgetSentText();
+    expect(manager.holdsUnsentText()).toBe(false);
+  },
+);
 
 test("a sub-agent's result belongs to the session above it, and to the user when both have ended", async () => {
   const { manager, create, running, events } = setUp();
@@ -259,10 +284,10 @@ test('the first live page gets a tab and loads its address, and another one may 
   first.tell('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '' });
   manager.markAgentTabActive(tabId);
   first.tell('text-entered');
-  expect(manager.hasUserText()).toBe(true);
+  expect(manager.holdsUnsentText()).toBe(true);
   first.destroy();
   // What the user has typed ends with the page, and nobody must ask about it any more.
-  expect(manager.hasUserText()).toBe(false);
+  expect(manager.holdsUnsentText()).toBe(false);
   expect(events().map(({ type }) => type)).toEqual(['tab-created', 'agent-control-started', 'agent-control-ended']);
   expect([register(second), await manager.waitForTabWebContents(tabId)]).toEqual([true, second]);
 });

@@ -326,14 +326,14 @@ export class BrowserViewManager {
   /** Call this before the agent writes into the page. */
   noteAgentText(tabId: string): void {
     const tab = this.tabs.get(tabId);
-    if (tab) tab.hasAgentText = true;
+    if (!tab) return;
+    tab.hasAgentText = true;
+    tab.typedAt = Date.now();
   }
 
-  /** Whether the agent is at work in a tab, or has filled in a form for the user. */
+  /** Whether the agent is at work in a tab. */
   holdsAgentWork(): boolean {
-    return this.records().some(
-      (tab) => tab.holdsFilledForm || tab.agentControlled || (tab.isAiTab && !this.isFinished(tab)),
-    );
+    return this.records().some((tab) => tab.agentControlled || (tab.isAiTab && !this.isFinished(tab)));
   }
 
   /** For the edit mode, which stores in the page's file what the user types. */
@@ -341,17 +341,19 @@ export class BrowserViewManager {
     return this.tabs.get(tabId);
   }
 
-  /** Whether the user has typed into the page of any tab. */
-  hasUserText(): boolean {
-    return this.records().some((tab) => tab.hasUserText);
+  /** Whether the page of this tab, or of any, holds text that the user would lose with it. */
+  holdsUnsentText(tabId?: string): boolean {
+    return this.records().some((tab) => tab.holdsUnsentText && (tabId === undefined || tab.id === tabId));
   }
 
   /** Text that a page has sent by itself is not lost with it. */
   async forgetSentText(): Promise<void> {
     const forget = async (tab: BrowserTabRecord) => {
       const { page, typedAt } = tab;
-      if (!tab.hasUserText || !page || !(await hasSentText(page, tab))) return;
-      if (tab.typedAt === typedAt) tab.hasUserText = false;
+      if (!tab.holdsUnsentText || !page || !(await hasSentText(page, tab))) return;
+      if (tab.typedAt !== typedAt) return;
+      tab.hasUserText = false;
+      tab.hasAgentText = false;
     };
     await Promise.all(this.records().map(forget));
   }

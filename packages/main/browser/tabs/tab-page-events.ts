@@ -92,8 +92,8 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
 }
 
 /**
- * A tab stays one view: what the page wants in a new window is loaded in its place. Only beside text that the user has
- * typed does it get a tab of its own. The agent expects the new page in the tab in which it has clicked.
+ * A tab stays one view: what the page wants in a new window is loaded in its place. Only beside text that would be lost
+ * does it get a tab of its own. The agent expects the new page in the tab in which it has clicked.
  */
 export function configureWebContents(
   tab: BrowserTabRecord,
@@ -106,7 +106,7 @@ export function configureWebContents(
       if (!isAgentActing() && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
       return;
     }
-    if (tab.hasUserText && !isAgentActing()) {
+    if (tab.holdsUnsentText && !isAgentActing()) {
       send(tab, 'new-window', { url: sentUrl(url) });
       return;
     }

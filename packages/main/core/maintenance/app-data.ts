@@ -44,7 +44,7 @@ const COPY_SUFFIX = /^\.[a-z-]+-\d+\.bak$/;
 
 /** Files without an entry of their own, which are deleted with another one. */
 const COMPANIONS: Record<string, string[]> = {
-  // The chat answers of this user that the cloud has not stored yet.
+  // The chat answers of the users that the cloud has not stored yet.
   'userInfo.json': ['unstored-answers.json'],
   // How a key came into the store. Without the store, these notes would keep the next sign-in from getting one.
   'work-secure-storage.json': ['auto-provision.json', 'auto-provision-dev.json'],

@@ -33,8 +33,8 @@ function summaryOf({ runningCount, pendingCount }: WorkCount): ActivitySummary {
 }
 
 /**
- * Text of the user that ends when the main window's page is loaded anew, but not when it opens a new conversation: they
- * have typed it into a web page, or are dictating it.
+ * Text that ends when the main window's page is loaded anew, but not when it opens a new conversation: the user has typed
+ * it into a web page, or the agent has done so for them, or they are dictating it.
  */
 export interface TypedTextSource {
   holdsText(): boolean;
@@ -45,7 +45,7 @@ export interface TypedTextSource {
 /** The web pages in the main window. They end when its own page is loaded anew. */
 export interface WebPages {
   areOpen(): boolean;
-  /** Whether an agent works in one of them, or has filled one in for the user. */
+  /** Whether an agent works in one of them. */
   holdAgentWork(): boolean;
 }
 

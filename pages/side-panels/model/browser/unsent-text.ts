@@ -1,8 +1,8 @@
 import { callQuietly } from './quiet-call.ts';
 
 /**
- * Whether the user has typed something into a web page that it has not sent yet: in this tab, in the tabs of this session,
- * or without both in any tab.
+ * Whether a web page holds something that the user or the agent has written and it has not sent yet: in this tab, in the
+ * tabs of this session, or without both in any tab.
  */
 export async function holdsUnsentText(where: { tabId?: string; sessionId?: string } = {}): Promise<boolean> {
   return (await callQuietly('browser:holdsUnsentText', where))?.data?.holdsText === true;
