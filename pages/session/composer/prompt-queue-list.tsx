@@ -69,7 +69,9 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
 
   const askToDiscard = useDiscardQuestion();
   const isChanged = items.some(({ id, text }) => id === editing?.id && text !== editing.text);
-  const leaveEdit = (next: () => void) => (isChanged ? askToDiscard(next) : next());
+  const leaveEdit = async (next: () => void) => {
+    if (!isChanged || (await askToDiscard())) next();
+  };
   const toggle = () => leaveEdit(() => setExpanded(!expanded));
 
   // An edit that is no longer visible must not hold back the queue.

@@ -1,6 +1,6 @@
 import { App, type ModalFuncProps } from 'antd';
 import { Info, TriangleAlert } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useTranslation } from '../base/translation.ts';
 import { OPEN_IN_PLACE } from './dialog.tsx';
 import { DialogLayer } from './escape.ts';
@@ -87,6 +87,35 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       focusable: NO_TIMED_FOCUS,
       // Given a promise, the kit could only be kept open by a rejection, which would end in the log as an error.
       onOk: (close) => void run(close),
+    });
+  };
+}
+
+type Question = Omit<Confirmation, 'onConfirm' | 'onCancel'>;
+
+/**
+ * Gives a function that asks and resolves to whether the user agrees. While its last question is open, it does not ask
+ * again and answers null.
+ */
+export function useQuestion(): (question: Question) => Promise<boolean> | null {
+  const confirm = useConfirm();
+  const asking = useRef(false);
+  return (question) => {
+    if (asking.current) return null;
+    asking.current = true;
+    return new Promise((resolve) => {
+      const answer = (agreed: boolean) => {
+        asking.current = false;
+        resolve(agreed);
+      };
+      confirm({
+        ...question,
+        async onConfirm() {
+          answer(true);
+          return true;
+        },
+        onCancel: () => answer(false),
+      });
     });
   };
 }

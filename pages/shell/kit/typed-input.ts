@@ -1,8 +1,8 @@
-import { useInsertionEffect, useRef, useState } from 'react';
+import { useInsertionEffect, useState } from 'react';
 import { useStableCallback } from '../base/stable-callback.ts';
 import { useTranslation } from '../base/translation.ts';
 import { sendToHost } from '../host/page-bridge.ts';
-import { useConfirm } from './confirm.tsx';
+import { useQuestion } from './confirm.tsx';
 
 /** Runs `close` at once while nothing would be lost, and else only if the user agrees to lose it. */
 type Leave = (close: () => void) => void;
@@ -39,14 +39,14 @@ export function holdsTypedForm(): boolean {
  * ways out of the page ask too: those that use `leaveTypedForms`, and in the host those that end or reload the page.
  */
 export function useTypedInput({ typedBefore = false, stored = false }: TypedInputOptions = {}): TypedInput {
-  const ask = useDiscardQuestion();
+  const askToDiscard = useDiscardQuestion();
   const [typed, setTyped] = useState(typedBefore);
-  const leave = useStableCallback((close: () => void) => {
-    if (!typed) return close();
-    ask(() => {
+  const leave = useStableCallback(async (close: () => void) => {
+    if (typed) {
+      if (!(await askToDiscard())) return;
       setTyped(false);
-      close();
-    });
+    }
+    close();
   });
 
   const isAtRisk = typed && !stored;
@@ -64,29 +64,16 @@ export function useTypedInput({ typedBefore = false, stored = false }: TypedInpu
   return { onInput: () => setTyped(true), leave };
 }
 
-/** Gives a function that runs `discard` if the user agrees to lose what was typed, and else `keep`. */
-export function useDiscardQuestion(): (discard: () => void, keep?: () => void) => void {
+/** Gives a function that asks whether to lose what was typed. Its answers are those of `useQuestion`. */
+export function useDiscardQuestion(): () => ReturnType<ReturnType<typeof useQuestion>> {
   const { t } = useTranslation();
-  const confirm = useConfirm();
-  const asking = useRef(false);
-  return (discard, keep) => {
-    if (asking.current) return keep?.();
-    asking.current = true;
-    confirm({
+  const ask = useQuestion();
+  return () =>
+    ask({
       danger: true,
       title: t('common.discardTitle'),
       description: t('common.discardDescription'),
       confirmText: t('common.discard'),
       cancelText: t('common.keepEditing'),
-      async onConfirm() {
-        asking.current = false;
-        discard();
-        return true;
-      },
-      onCancel() {
-        asking.current = false;
-        keep?.();
-      },
     });
-  };
 }

@@ -4,7 +4,7 @@ import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
-import { useConfirm } from '../../shell/kit/confirm.tsx';
+import { useQuestion } from '../../shell/kit/confirm.tsx';
 import { BrowserEditPanel } from '../editing/browser-edit-panel.tsx';
 import { useEditMode } from '../editing/use-edit-mode.ts';
 import { destinationOf } from '../model/browser/browser-address.ts';
@@ -41,10 +41,16 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     void focusPageAfter();
   }
 
-  const askToSendAgain = useSendAgainQuestion();
-  function reload(): void {
-    if (tab?.isFormAnswer) askToSendAgain(() => void command('reload'));
-    else void command('reload');
+  const { t } = useTranslation();
+  const ask = useQuestion();
+  async function reload(): Promise<void> {
+    const sendAgain = {
+      danger: true,
+      title: t('halden.browser.sendAgainTitle'),
+      description: t('halden.browser.sendAgainDescription'),
+      confirmText: t('halden.browser.sendAgain'),
+    };
+    if (!tab?.isFormAnswer || (await ask(sendAgain))) await command('reload');
   }
 
   useEffect(() => {
@@ -55,7 +61,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   const reloadByKey = useEffectEvent((event: KeyboardEvent) => {
     if (!area.current?.checkVisibility() || !isReloadKey(event)) return;
     event.preventDefault();
-    if (!event.repeat) reload();
+    if (!event.repeat) void reload();
   });
   useEffect(() => {
     const hear = (event: KeyboardEvent) => reloadByKey(event);
@@ -74,7 +80,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
         onNavigate={(text) => void command('navigate', text)}
         onGoBack={() => void command('goBack')}
         onGoForward={() => void command('goForward')}
-        onReload={reload}
+        onReload={() => void reload()}
         canEdit={edit.canEdit}
         isEditing={edit.isEditing}
         onToggleEdit={edit.toggleEditMode}
@@ -84,7 +90,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
           <BrowserErrorPage
             error={error}
             url={url}
-            onRetry={reload}
+            onRetry={() => void reload()}
             onEditAddress={() => dispatchWindowEvent('browser:focus-address')}
           />
         )}
@@ -107,31 +113,6 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
       </div>
     </div>
   );
-}
-
-/** Gives a function that reloads a page if the user agrees that its form is sent again. */
-function useSendAgainQuestion(): (reload: () => void) => void {
-  const { t } = useTranslation();
-  const confirm = useConfirm();
-  const isAsking = useRef(false);
-  return (reload) => {
-    if (isAsking.current) return;
-    isAsking.current = true;
-    confirm({
-      danger: true,
-      title: t('halden.browser.sendAgainTitle'),
-      description: t('halden.browser.sendAgainDescription'),
-      confirmText: t('halden.browser.sendAgain'),
-      async onConfirm() {
-        isAsking.current = false;
-        reload();
-        return true;
-      },
-      onCancel() {
-        isAsking.current = false;
-      },
-    });
-  };
 }
 
 /** With Shift it is the key for a reload without the cache. */

@@ -13,15 +13,7 @@ export function useEditMode(surroundings: EditSurroundings, refreshBrowserTabs: 
   const { scope, browserVisible, activeTab, browserTabs } = surroundings;
   const onTabGone = useStableCallback(refreshBrowserTabs);
   const askToDiscard = useDiscardQuestion();
-  const mayDiscard = useStableCallback(
-    () =>
-      new Promise<boolean>((resolve) =>
-        askToDiscard(
-          () => resolve(true),
-          () => resolve(false),
-        ),
-      ),
-  );
+  const mayDiscard = useStableCallback(async () => (await askToDiscard()) === true);
   const [mode] = useState(() => new EditMode(onTabGone, mayDiscard));
   const view = useStore(mode.view);
   const canEdit = useCanEdit(surroundings);

@@ -1,5 +1,4 @@
 import { Maximize2, Minimize2, X } from 'lucide-react';
-import { useRef } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isWindowsPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -32,26 +31,17 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
     void focusPageAfter(closing);
   }
 
-  const asking = useRef(false);
   async function closeAfterQuestion(page: SidePanelPage): Promise<void> {
     if (!page.browserTabId || !(await holdsUnsentText({ tabId: page.browserTabId }))) return close(page);
+    const answer = askToDiscard();
     // The page of the open question stays in view.
-    if (asking.current) return;
-    asking.current = true;
+    if (!answer) return;
     // Shows what the question is about.
     activate(page);
     // The question would give the focus back to the close button, and not to the page in which the user goes on.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    askToDiscard(
-      () => {
-        asking.current = false;
-        close(page);
-      },
-      () => {
-        asking.current = false;
-        void focusPageAfter();
-      },
-    );
+    if (await answer) close(page);
+    else void focusPageAfter();
   }
 
   return (
