@@ -44,6 +44,7 @@ export function usePromptQueue(options: PromptQueueOptions) {
     /** The model of a waiting prompt that is gone. Nothing is sent automatically until `forgetModels`. */
     goneModel,
     forgetModels: prompts.forgetModels,
+    forgetAgent: prompts.forgetAgent,
     enqueue,
     remove,
     edit,

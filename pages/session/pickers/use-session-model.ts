@@ -64,6 +64,7 @@ export function useSessionModel(sessionId: string | null | undefined, drafts: Ke
     providers,
     configuredProviderIds,
     pick,
+    recordFor,
     carryOverTo,
     replaced,
     acceptReplacement,

@@ -51,7 +51,14 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       keyboard: true,
       onCancel: () => onCancel?.(),
     };
+    let isRunning = false;
+    const cancel = () => {
+      if (isRunning) return;
+      dialog.destroy();
+      onCancel?.();
+    };
     const run = async (close: () => void) => {
+      isRunning = true;
       const running = { okButtonProps: { danger, loading: true }, onCancel: undefined };
       dialog.update({ ...running, cancelButtonProps: { disabled: true }, keyboard: false });
       // From now on the button closes the question, and the action goes on.
@@ -59,6 +66,7 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       const timer = setTimeout(offerClose, CLOSABLE_AFTER_MS);
       const done = await onConfirm().finally(() => {
         clearTimeout(timer);
+        isRunning = false;
         dialog.update({ ...cancellable, okButtonProps: { danger } });
       });
       if (done) close();
@@ -68,7 +76,7 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       title,
       content: (
         <>
-          <DialogLayer />
+          <DialogLayer onEscape={cancel} />
           {description?.split('\n').map((paragraph) => (
             <p key={paragraph} className="text-ink-2 not-first:mt-2">
               {paragraph}

@@ -1,7 +1,7 @@
 import { Modal } from 'antd';
 import { type CSSProperties, type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import { cn } from '../base/class-names.ts';
-import { DialogLayer } from './escape.ts';
+import { closeTopDialog, DialogLayer } from './escape.ts';
 import { useReturnFocus } from './return-focus.ts';
 
 /**
@@ -66,7 +66,7 @@ export function Dialog(props: DialogProps) {
       closable={dismissible && !bare && { 'aria-label': closeLabel }}
       keyboard={dismissible}
       mask={{ closable: dismissible && maskCloses, blur: false }}
-      onCancel={({ type }) => (type === 'keydown' ? onEscape : onDismiss)?.()}
+      onCancel={({ type }) => (type === 'keydown' ? closeTopDialog() : onDismiss?.())}
       {...OPEN_IN_PLACE}
       // The kit attaches its own container late when dialogs are nested, and a field outside the page takes no focus.
       getContainer={document.body}
@@ -78,7 +78,7 @@ export function Dialog(props: DialogProps) {
         header: cn(bare && 'sr-only'),
       }}
     >
-      <DialogLayer />
+      <DialogLayer onEscape={onEscape} />
       <InitialFocus>{children}</InitialFocus>
     </Modal>
   );

@@ -157,6 +157,15 @@ export class PromptQueue {
     );
   };
 
+  /** Prompts for an agent that is missing follow their session from now on. */
+  readonly forgetAgent = (agent: string): void => {
+    this.change(this.key, (items) =>
+      items.map((item) =>
+        item.choices?.agent === agent ? { ...item, choices: { ...item.choices, agent: undefined } } : item,
+      ),
+    );
+  };
+
   readonly reorder = (from: number, to: number): void => {
     const moved = this.items[from];
     if (moved) this.change(this.key, (items) => items.toSpliced(from, 1).toSpliced(to, 0, moved));

@@ -51,6 +51,7 @@ function newSessionView() {
         app: useHaldenApp(),
         key: selection.key,
         drafts: setup.composerProps.drafts,
+        choices: setup.choices,
         ...useSessionCreation(selection, setup, { ...EMPTY_STATE, noteFirstPrompt }),
       };
     },
@@ -117,6 +118,30 @@ test('a new task need not wait for the last one, and a refused prompt comes back
   expect(await send()).toBe(true);
   expect(client.createZarnSession).toHaveBeenCalledOnce();
 });
+
+test.each(['stays', 'has begun another task'])(
+  'an agent and a model that are picked while the first prompt is being sent are those of its session, also when the user %s',
+  async (what) => {
+    installTestHost();
+    const { client, result, openSession } = newSessionView();
+    const field = new EditorField(document.createElement('div'), () => {});
+    const { drafts } = result.current;
+    drafts.show(null, field);
+    let post = () => {};
+    client.sessionPromptAsync.mockImplementationOnce(() => new Promise((resolve) => (post = resolve)));
+    const sent = result.current.createSessionAndSend(PROMPT);
+    await waitFor(() => expect(client.sessionPromptAsync).toHaveBeenCalledOnce());
+    const model = { provider: 'p', model: 'p/picked', displayName: '' };
+    act(() => drafts.choose({ agent: { name: 'plan', preset: null }, model }));
+    if (what !== 'stays') act(() => dispatchWindowEvent('composer:clearSlashes'));
+    post();
+    await act(() => sent);
+
+    expect(client.sessionPromptAsync.mock.calls[0]?.[2]).toMatchObject({ agent: 'velmor' });
+    openSession('ses_new');
+    expect(result.current.choices).toEqual({ agent: 'plan', model });
+  },
+);
 
 test.each([
   [new TypeError('Failed to fetch'), 'Agent 服务暂时没有响应，请稍后重试', 1],

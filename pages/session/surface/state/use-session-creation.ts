@@ -14,6 +14,7 @@ import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
 import type { EditorField } from '../../editor/editor-field.ts';
+import type { TaskChoices } from '../../editor/kept-drafts.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
 import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
@@ -43,6 +44,8 @@ interface Creation {
   unposted?: UnpostedSession;
   /** Where its draft is once the user has left it for something else. */
   setAside?: EditorField;
+  /** What was picked in its view until then. */
+  leftWith?: TaskChoices;
 }
 
 export type SessionCreation = ReturnType<typeof useSessionCreation>;
@@ -56,6 +59,7 @@ export function useSessionCreation(
   const halden = useHaldenStore();
   const team = useTeamDraft(selection);
   const { draft } = team;
+  const { drafts } = setup.composerProps;
   const [preparing, setPreparing] = useState(false);
   /** The session that was created last, until it or another one is shown. */
   const [createdId, setCreatedId] = useState<string | null>(null);
@@ -79,7 +83,8 @@ export function useSessionCreation(
   const leaveCreation = useEffectEvent(() => {
     // The choice of a team lasts until its prompt is posted. The user can stop waiting for it.
     if (!creating.current || creating.current.forTeam) return;
-    creating.current.setAside = setup.composerProps.drafts.setAside();
+    creating.current.leftWith = drafts.task.getState();
+    creating.current.setAside = drafts.setAside();
     creating.current = null;
     setCreatedId(null);
     setPreparing(false);
@@ -121,6 +126,7 @@ export function useSessionCreation(
   async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string, creation: Creation) {
     const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions, refreshSession } = halden.getState();
     const isAwaited = () => creating.current === creation;
+    const sentWith = drafts.task.getState();
     const body = await setup.buildPrompt(parts, { workspaceId });
     if (!body) return false;
 
@@ -142,6 +148,13 @@ export function useSessionCreation(
       client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId }),
     );
     setup.recordUsedFiles(parts);
+
+    // What the user has picked since then is for the next prompts of this session.
+    const picked = creation.leftWith ?? drafts.task.getState();
+    if (picked.agent && picked.agent !== sentWith.agent && !session.agent) {
+      setup.agents.recordFor(session.id, picked.agent.name);
+    }
+    if (picked.model && picked.model !== sentWith.model) setup.models.recordFor(session.id, picked.model);
 
     const draftReplaced = draft !== null && !team.finish(draft);
     // Do not switch if the user has selected something else meanwhile.
@@ -170,7 +183,7 @@ export function useSessionCreation(
       if (creation.unposted && !isDeleted) unposted.current = creation.unposted;
       showFailure(error, 'session.sendFailed');
     }
-    if (!sent && creation.setAside) setup.composerProps.drafts.takeBack(creation.setAside);
+    if (!sent && creation.setAside) drafts.takeBack(creation.setAside);
     if (creating.current === creation) creating.current = null;
     if (!creating.current) setPreparing(false);
     return sent;
@@ -179,7 +192,7 @@ export function useSessionCreation(
   const changeDraftWorkspace = (workspaceId: string) => {
     if (!draft || creating.current || workspaceId === draft.workspaceId) return;
     team.replace({ ...draft, workspaceId });
-    setup.composerProps.drafts.chooseWorkspace(workspaceId);
+    drafts.chooseWorkspace(workspaceId);
     halden.getState().setSelectedWsId(workspaceId);
   };
 

@@ -1,5 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
+import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { installTestHost, lateAnswer } from '../../../shell/testing/test-host.ts';
 import type { SessionStatus } from '../../model/runtime/message-model.ts';
 import { EMPTY_STATE } from '../../model/runtime/runtime-state.ts';
@@ -64,3 +65,47 @@ test('after a failed run, a newly picked model is also for the prompts that wait
   await act(async () => result.current.queueListProps.onSendOne?.(result.current.queueListProps.items[0]?.id ?? ''));
   expect(buildPrompt.mock.calls[0]?.[2]).toEqual({ agent: 'planner', model: null });
 });
+
+test.each(['agent', 'model'])(
+  'a queued prompt whose %s the server cannot use is sent with another one',
+  async (what) => {
+    installTestHost();
+    const selection = { sessionId: 'ses', client: {}, isCurrent: () => true } as unknown as Selection;
+    const model = { provider: 'a', model: 'a/old' };
+    const models = { replaced: null, isGone: () => false };
+    const setup = { models, agents: {}, choices: { agent: 'planner', model }, recordUsedFiles() {} };
+    const buildPrompt = vi.fn(async (parts: unknown, _session: unknown, _choices: unknown) => parts);
+    const refusal = new ApiError(400, what === 'agent' ? 'agent_not_found' : 'no_model', 'Not there');
+    const post = vi.fn(async () => {}).mockRejectedValueOnce(refusal);
+    const runtime = { ...EMPTY_STATE, session: { id: 'ses' }, workItemRead: true, holdSession: () => post };
+    const { result, rerender } = renderHook(
+      (status: SessionStatus) =>
+        useSessionSending(
+          selection,
+          { ...runtime, status } as unknown as SessionRuntimeResult,
+          { ...setup, buildPrompt } as unknown as PromptSetup,
+          { noteSend() {}, noteFailedSend() {} },
+        ),
+      { initialProps: { type: 'busy' } },
+    );
+    act(() => result.current.enqueue(text('First')));
+    act(() => result.current.enqueue(text('Second')));
+    await act(async () => rerender({ type: 'idle' }));
+    const { items, notice } = result.current.queueListProps;
+    expect([items.length, notice?.includes('planner') ?? false]).toEqual([2, what === 'agent']);
+
+    setup.choices = { agent: 'velmor', model };
+    rerender({ type: 'idle' });
+    if (what === 'model') act(() => result.current.followPickedModel());
+    await act(async () => result.current.queueListProps.onSendOne(items[0]?.id ?? ''));
+    await act(async () => rerender({ type: 'busy' }));
+    await act(async () => rerender({ type: 'idle' }));
+    const followed = what === 'agent' ? { agent: undefined, model } : { agent: 'planner', model: null };
+    expect(buildPrompt.mock.calls.map(([, , choices]) => choices)).toEqual([
+      { agent: 'planner', model },
+      followed,
+      followed,
+    ]);
+    expect(result.current.queueListProps).toMatchObject({ items: [], notice: undefined });
+  },
+);

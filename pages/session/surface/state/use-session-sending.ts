@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../../shell/base/window-events.ts';
@@ -27,6 +28,12 @@ const QUEUE_NOTICES: Record<PromptBarrier, MessageKey> = {
   delivery: 'session.queueWaitsForDelivery',
 };
 
+/** The server has refused a queued prompt because of what was chosen for it. */
+interface RefusedChoices extends PromptChoices {
+  sessionId: string | null;
+  reason: 'agent_not_found' | 'no_model';
+}
+
 export type SessionSending = ReturnType<typeof useSessionSending>;
 
 /** Sends, queues and stops in the open session. The queues of all sessions exist as long as this hook. */
@@ -46,6 +53,11 @@ export function useSessionSending(
     () => new Map<string | null, QueueEdit>(readUnsentTexts(STORED_EDIT) as Map<string, QueueEdit>),
   );
 
+  /** The last refusal, until the next prompt is sent or queued. */
+  const [lastRefused, setLastRefused] = useState<RefusedChoices | null>(null);
+  const refused = lastRefused?.sessionId === selection.sessionId ? lastRefused : null;
+  const missingAgent = refused?.reason === 'agent_not_found' && !setup.agents.lockedAgent ? refused.agent : undefined;
+
   /** The sessions whose prompt is being prepared. A user who comes back meanwhile still finds it in the composer. */
   const preparing = useRef(new Set<string | null>());
   /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
@@ -63,10 +75,15 @@ export function useSessionSending(
       if (sessionId && selection.isCurrent()) browsing.noteSend(sessionId, runtime.messages);
       logPrompt(parts);
       await sendPrompt(body);
+      setLastRefused(null);
       setup.recordUsedFiles(parts);
       return true;
     } catch (error) {
       browsing.noteFailedSend();
+      const reason = error instanceof ApiError ? error.code : null;
+      if (choices && (reason === 'agent_not_found' || reason === 'no_model')) {
+        setLastRefused({ ...choices, sessionId, reason });
+      }
       showFailure(error, 'session.sendFailed');
       return false;
     }
@@ -92,7 +109,10 @@ export function useSessionSending(
     editedItemId: () => edits.get(selection.sessionId)?.itemId,
     isGone: setup.models.isGone,
   });
-  const enqueue = useStableCallback((parts: EditorPart[]) => queue.enqueue(parts, undefined, setup.choices));
+  const enqueue = useStableCallback((parts: EditorPart[]) => {
+    setLastRefused(null);
+    queue.enqueue(parts, undefined, setup.choices);
+  });
   const acceptQueuedModels = useStableCallback((ofAll = false) => {
     if (ofAll || queue.goneModel) queue.forgetModels(ofAll ? () => true : setup.models.isGone);
   });
@@ -134,6 +154,9 @@ export function useSessionSending(
   const onSendOne = useStableCallback(async (id: string) => {
     // The row with the clicked button goes.
     dispatchWindowEvent('composer:focus');
+    // The queue's notice has told the user which agent gets these prompts now.
+    const agent = queue.queue.find((item) => item.id === id)?.choices?.agent;
+    if (agent && agent === missingAgent && agent !== setup.choices.agent) queue.forgetAgent(agent);
     await stop();
     await queue.sendOne(id);
   });
@@ -158,21 +181,33 @@ export function useSessionSending(
   const onClear = useCallback(() => clear(queueKey(sessionId)), [clear, sessionId]);
   const onClearQuestion = useCallback((open: boolean) => setClearing(open ? sessionId : null), [sessionId]);
 
-  const notice = barrier ? QUEUE_NOTICES[barrier] : failed ? 'session.queueHeldAfterFailure' : null;
+  /** Why the prompts are not sent now. */
+  function queueNotice(): string | undefined {
+    if (barrier) return t(QUEUE_NOTICES[barrier]);
+    if (missingAgent && queue.queue.some(({ choices }) => choices?.agent === missingAgent)) {
+      const hasOther = setup.choices.agent !== missingAgent;
+      return t(hasOther ? 'session.queueAgentMissing' : 'session.agentMissing', { agent: missingAgent });
+    }
+    return failed ? t('session.queueHeldAfterFailure') : undefined;
+  }
+
   return {
     submit,
     opening,
     barrier,
     stop: running ? stop : undefined,
     enqueue,
-    /** Call when the user has picked another model. After a failed run, it is also for the prompts that wait. */
-    followPickedModel: () => acceptQueuedModels(failed),
+    /**
+     * Call when the user has picked another model. After a failed run, or when the one of a queued prompt cannot be used,
+     * it is also for the prompts that wait.
+     */
+    followPickedModel: () => acceptQueuedModels(failed || refused?.reason === 'no_model'),
     /** The composer's notice about a model that is gone, that of the session or of a queued prompt. */
     modelNotice: { replacedModelLabel: labelOf(setup.models.replaced ?? queue.goneModel), onAcceptModel },
     queueListProps: {
       items: queue.queue,
       openEdit: edits.get(selection.sessionId) ?? null,
-      notice: notice ? t(notice) : undefined,
+      notice: queueNotice(),
       running,
       onRemove: queue.remove,
       onEdit: queue.edit,
