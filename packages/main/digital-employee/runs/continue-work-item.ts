@@ -4,7 +4,7 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { commitInRequest, EDITED_AFTER_DELIVERY } from '../delivery/request-events.ts';
+import { commitInRequest } from '../delivery/request-events.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -56,8 +56,8 @@ export class WorkItemContinuation {
   }
 
   /**
-   * Runs the regression again when the item's merge request was merged. Null when there is something for the employee to do:
-   * the request is still open, there is none, or it lacks files that are not committed.
+   * Runs the regression again when the item's merge request was merged. Null when the employee has to go on: the request is
+   * still open, there is none, it lacks some of the work, or only the end of a run can end the item.
    */
   private async retryRegression(blocked: WorkItem): Promise<RestartedRegression | null> {
     const { contexts, mergeRequests, regression, preparation } = this.needs;
@@ -65,18 +65,16 @@ export class WorkItemContinuation {
     const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
-    const missing = await this.findUndelivered(blocked);
-    // No other execution could take them over. Once they are committed, another request is opened.
-    if (request.status === 'merged' && missing === 'files') return null;
+    const isVerified = hasRegression(blocked, contexts) && !(await this.hasUndeliveredWork(blocked));
+    // A new execution would leave the work behind, unless the user chooses the same branch for it.
+    if (request.status === 'merged' && blocked.worktreePath && !isVerified) return null;
     const store = this.needs.getWorkItemStore();
     preparation.requireUnchanged(blocked);
     // Store the state before refusing: it is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
-    if (!rootSessionId || missing || !hasRegression(item, contexts)) {
-      throw new Error('MR 已合并，请重新开启任务');
-    }
+    if (!rootSessionId || !isVerified) throw new Error('MR 已合并，请重新开启任务');
 
     const hasFailedJob = detail.remoteRegressionJob?.status === 'failed';
     const regressionAttempt = (detail.regressionAttempt ?? 0) + (hasFailedJob ? 1 : 0);
@@ -88,16 +86,16 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
   }
 
-  /** What a later run or the user has left that is in no merge request: a commit, or files that are not committed. */
-  private async findUndelivered(item: WorkItem): Promise<'commit' | 'files' | null> {
+  /** Whether a later run or the user has left something that is in no merge request. */
+  private async hasUndeliveredWork(item: WorkItem): Promise<boolean> {
     const store = this.needs.getWorkItemStore();
     const { id, worktreePath } = item;
     const lastChange = store.findLastEvent(id, 'status.changed');
-    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return null;
+    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return false;
+    // The user may have put it right meanwhile. Then the run only ends the item.
+    if (failedDeliveryBlock(store, item)) return true;
     const { clean, commit } = await readWorktreeStatus(worktreePath);
-    // The user may have undone the edits meanwhile. Then the run only ends the item.
-    if (!clean || lastChange?.payload.reason === EDITED_AFTER_DELIVERY) return 'files';
-    return commit === commitInRequest(store, item) ? null : 'commit';
+    return !clean || commit !== commitInRequest(store, item);
   }
 
   private async resume(blocked: WorkItem): Promise<StartedRun> {

@@ -9,11 +9,13 @@ import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery
 import { recordBranches } from '../delivery/employee-branch.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
+import { commitInRequest } from '../delivery/request-events.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { runGit } from '../project/run-git.ts';
 import { findEditedFiles } from '../project/uncommitted-work.ts';
 import { withoutSkills } from '../store/work-item-rows.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
@@ -134,20 +136,29 @@ export class SessionFollowUps {
     const store = this.needs.getWorkItemStore();
     const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
     if (!request) return;
-    const edited = request.status === 'merged' ? await findEditedFiles(found.worktreePath) : [];
+    const hasCorrection = request.status === 'merged' && (await this.hasCorrection(found));
     // If the item was reopened meanwhile, it must not get the request of its earlier execution.
     if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
     if (request.status !== 'merged' && request.status !== 'closed') return;
 
-    // The user has corrected files since the delivery. Their commit goes into another request.
-    if (edited.length > 0) return;
+    // It goes into another request.
+    if (hasCorrection) return;
 
     if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
     const isMerged = request.status === 'merged';
     throw new Error(
       isMerged ? '该任务的 MR 已合并；继续修改请创建后续任务' : '该任务的 MR 已关闭；继续修改请创建后续任务',
     );
+  }
+
+  /** Whether the user has corrected files since the delivery, or a run that failed has left the commit with them. */
+  private async hasCorrection(item: WorkItem): Promise<boolean> {
+    const { status, worktreePath } = item;
+    if ((await findEditedFiles(worktreePath)).length > 0) return true;
+    if (status !== 'BLOCKED' || !worktreePath) return false;
+    const commit = await runGit(worktreePath, ['rev-parse', 'HEAD']);
+    return commit !== commitInRequest(this.needs.getWorkItemStore(), item);
   }
 
   /** Ends the item with its merge request if possible. Returns whether a regression has to follow. */
