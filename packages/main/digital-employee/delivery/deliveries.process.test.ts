@@ -472,6 +472,28 @@ test('a correction that the user has made in the worktree is not lost with the m
   expect(requests.git('show', 'main:a.txt')).toBe('corrected');
 });
 
+test('what a push changes in the worktree is no correction of the user', async () => {
+  const { project, worktree, commit, inWorktree, run, merge, followUp, item, requests } = await runningItem();
+  const library = repositoryWithOrigin('library.test');
+  inWorktree('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.bare, 'library');
+  writeFileSync(join(worktree, 'version.txt'), '1');
+  inWorktree('add', '--all');
+  commit('Use the library');
+  const hook = 'echo "$(date +%N)" > version.txt; echo >> a.txt; touch library/report.txt';
+  writeFileSync(join(project, '.git/hooks/pre-push'), `#!/bin/sh\n${hook}`, { mode: 0o755 });
+  requests.service.state = 'refusing';
+  await run(SUMMARY);
+  // The second push changes the files again, one of them after the user.
+  writeFileSync(join(worktree, 'a.txt'), 'corrected');
+  requests.service.state = 'normal';
+  await followUp();
+  expect(item()).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  await merge();
+  await followUp();
+  const error = expect.stringContaining('不在已合并的 MR 中：a.txt。');
+  expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error });
+});
+
 test('a prompt after a correction of the user leaves the record of the delivery, and a merge is still noticed', async () => {
   const { worktree, write, run, merge, followUp, item } = await runningItem();
   write('fix');

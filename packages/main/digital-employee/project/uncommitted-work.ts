@@ -46,12 +46,12 @@ export async function hasUncommittedWork(worktree: string): Promise<boolean> {
 export async function findUncommittedWork(worktree: string, delivered: readonly string[] = []): Promise<string[]> {
   const found = await listChanges(worktree);
   const changes = found.filter(({ state, path }) => state !== NEW || !delivered.includes(path));
+  return findWorkIn(worktree, changes);
+}
+
+async function findWorkIn(worktree: string, changes: Change[]): Promise<string[]> {
   if (changes.length === 0) return [];
-  const first = new Set(
-    readIfPresent(await recordOf(worktree))
-      ?.toString()
-      .split('\0'),
-  );
+  const first = readRecord(await recordOf(worktree));
   const work: string[] = [];
   const modified: string[] = [];
   for (const change of changes) {
@@ -63,16 +63,42 @@ export async function findUncommittedWork(worktree: string, delivered: readonly 
 }
 
 /**
- * The files of the last commit that somebody has edited since. New files are not among them, because hooks of the project
- * leave some behind. Empty for a worktree that was deleted.
+ * The files of the last commit that the user has edited since. New files are not among them, nor what a push has changed,
+ * because hooks of the project leave both behind. Empty for a worktree that was deleted.
  */
 export async function findEditedFiles(worktree: string | null): Promise<string[]> {
   if (!worktree || !isCompleteWorktree(worktree)) return [];
-  const added = (await listChanges(worktree)).filter(({ state }) => state === NEW);
-  return findUncommittedWork(
-    worktree,
-    added.map(({ path }) => path),
-  );
+  const byPush = readRecord(await pushRecordOf(worktree));
+  const edited: Change[] = [];
+  for (const change of await listEdits(worktree)) {
+    if (!byPush.has((await describe(worktree, change)) ?? '')) edited.push(change);
+  }
+  return findWorkIn(worktree, edited);
+}
+
+/** Records which files a push changes, because it runs hooks of the project. */
+export async function recordEditsOf(worktree: string, push: () => Promise<void>): Promise<void> {
+  const before = await describeEdits(worktree);
+  try {
+    await push();
+  } finally {
+    const file = await pushRecordOf(worktree);
+    const earlier = readRecord(file);
+    // What the user had edited before stays the user's, even when a hook then formats the file.
+    const isByPush = (path: string) => !before.has(path) || earlier.has(before.get(path) ?? '');
+    const found = [...(await describeEdits(worktree))].flatMap(([path, edit]) => (isByPush(path) ? edit : []));
+    if (found.length > 0 || earlier.size > 0) writeFileSync(file, found.join('\0'));
+  }
+}
+
+/** The edited files by their paths. */
+async function describeEdits(worktree: string): Promise<Map<string, string>> {
+  const edits = new Map<string, string>();
+  for (const change of await listEdits(worktree)) {
+    const description = await describe(worktree, change);
+    if (description) edits.set(change.path, description);
+  }
+  return edits;
 }
 
 /** For a message. The employee and the user need no more names to find out what was left. */
@@ -137,10 +163,18 @@ async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {
   return board?.metadata.createdBy.type === 'user';
 }
 
-async function listChanges(worktree: string): Promise<Change[]> {
+function listChanges(worktree: string): Promise<Change[]> {
   // The user may have told git to ignore untracked files, or changes in submodules. Those of an employee must not be missed.
-  const everything = ['--untracked-files=all', '--ignore-submodules=none'];
-  const list = await runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...everything], LIMITS);
+  return listStatus(worktree, '--untracked-files=all', '--ignore-submodules=none');
+}
+
+/** The changes without new files, in the submodules too. */
+function listEdits(worktree: string): Promise<Change[]> {
+  return listStatus(worktree, '--untracked-files=no', '--ignore-submodules=untracked');
+}
+
+async function listStatus(worktree: string, ...options: string[]): Promise<Change[]> {
+  const list = await runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...options], LIMITS);
   const entries = list.split('\0').filter(Boolean);
   return entries.map((entry) => ({ state: entry.slice(0, 2), path: entry.slice(3) }));
 }
@@ -182,6 +216,14 @@ async function contentOf(file: string): Promise<string | null> {
 
 function recordOf(worktree: string): Promise<string> {
   return gitPath(worktree, 'velmor-first-changes');
+}
+
+function pushRecordOf(worktree: string): Promise<string> {
+  return gitPath(worktree, 'velmor-changes-by-push');
+}
+
+function readRecord(file: string): Set<string> {
+  return new Set(readIfPresent(file)?.toString().split('\0').filter(Boolean));
 }
 
 /** A place in git's folder of this worktree, which is deleted with it. */
