@@ -487,7 +487,12 @@ test('what a push changes in the worktree is no correction of the user', async (
   writeFileSync(join(worktree, 'a.txt'), 'corrected');
   requests.service.state = 'normal';
   await followUp();
-  expect(item()).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  const inReview = { status: 'REVIEW_REQUIRED', error: null };
+  expect(item()).toMatchObject(inReview);
+  const edited = readFileSync(join(worktree, 'a.txt'));
+  inWorktree('checkout', 'a.txt');
+  expect(await run('Because it was slow.')).toMatchObject(inReview);
+  writeFileSync(join(worktree, 'a.txt'), edited);
   await merge();
   await followUp();
   const error = expect.stringContaining('不在已合并的 MR 中：a.txt。');

@@ -24,7 +24,7 @@ import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/gi
 import { fetchBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure } from '../project/run-program.ts';
-import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
+import { findUnfinishedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
@@ -142,7 +142,7 @@ export class Settlement {
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
     // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
     const isHeldBack = !found.clean && item.status !== 'MR_PENDING';
-    const uncommitted = isHeldBack ? await findUncommittedWork(worktreePath, this.reportFiles(item, commit)) : [];
+    const uncommitted = isHeldBack ? await findUnfinishedWork(worktreePath, this.reportFiles(item, commit)) : [];
     const clean = uncommitted.length === 0;
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);

@@ -4,7 +4,7 @@ import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure, runProgram } from '../project/run-program.ts';
-import { recordEditsOf } from '../project/uncommitted-work.ts';
+import { recordChangesOf } from '../project/uncommitted-work.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
@@ -82,7 +82,7 @@ export class GitMergeRequests implements MergeRequestProvider {
     const ref = `refs/heads/${branchName}`;
     const push = async (...options: string[]) => {
       const args = [...options, '--set-upstream', 'origin', `${ref}:${ref}`];
-      await recordEditsOf(worktree, () => this.logins.push(item, worktree, args, PUSH_LIMIT_MS)).catch((error) =>
+      await recordChangesOf(worktree, () => this.logins.push(item, worktree, args, PUSH_LIMIT_MS)).catch((error) =>
         Promise.reject(refusalOf(error)),
       );
     };

@@ -2,7 +2,7 @@
 // with CRLF that ".gitattributes" calls text, or one that should be in LFS. Whether it reports them at once depends on how
 // fast the checkout was, so a list from the beginning is not enough. Hooks of the project leave changes of their own.
 import { createHash } from 'node:crypto';
-import { createReadStream, lstatSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { createReadStream, existsSync, lstatSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { readBoardFile } from '../../browser/boards/board-file.ts';
@@ -25,11 +25,7 @@ interface Change {
 
 /** Records what is uncommitted in a new worktree before anybody works there. */
 export async function recordFirstChanges(worktree: string): Promise<void> {
-  const found: string[] = [];
-  for (const change of await listChanges(worktree)) {
-    const description = await describe(worktree, change);
-    if (description) found.push(description);
-  }
+  const found = [...(await describeChanges(worktree)).values()];
   if (found.length > 0) writeFileSync(await recordOf(worktree), found.join('\0'));
 }
 
@@ -44,9 +40,17 @@ export async function hasUncommittedWork(worktree: string): Promise<boolean> {
  * @param delivered New files that do not count, because the user has them as a delivery.
  */
 export async function findUncommittedWork(worktree: string, delivered: readonly string[] = []): Promise<string[]> {
-  const found = await listChanges(worktree);
-  const changes = found.filter(({ state, path }) => state !== NEW || !delivered.includes(path));
-  return findWorkIn(worktree, changes);
+  return findWorkIn(worktree, withoutNew(await listChanges(worktree), delivered));
+}
+
+/** The uncommitted work that holds a delivery back. What an earlier push has changed does not. */
+export async function findUnfinishedWork(worktree: string, delivered: readonly string[]): Promise<string[]> {
+  const changes = withoutNew(await listChanges(worktree), delivered);
+  return findWorkIn(worktree, await withoutPushed(worktree, changes));
+}
+
+function withoutNew(changes: Change[], paths: readonly string[]): Change[] {
+  return changes.filter(({ state, path }) => state !== NEW || !paths.includes(path));
 }
 
 async function findWorkIn(worktree: string, changes: Change[]): Promise<string[]> {
@@ -68,17 +72,13 @@ async function findWorkIn(worktree: string, changes: Change[]): Promise<string[]
  */
 export async function findEditedFiles(worktree: string | null): Promise<string[]> {
   if (!worktree || !isCompleteWorktree(worktree)) return [];
-  const byPush = readRecord(await pushRecordOf(worktree));
-  const edited: Change[] = [];
-  for (const change of await listEdits(worktree)) {
-    if (!byPush.has((await describe(worktree, change)) ?? '')) edited.push(change);
-  }
-  return findWorkIn(worktree, edited);
+  const edits = await listStatus(worktree, '--untracked-files=no', '--ignore-submodules=untracked');
+  return findWorkIn(worktree, await withoutPushed(worktree, edits));
 }
 
-/** Records which files a push changes, because it runs hooks of the project. */
-export async function recordEditsOf(worktree: string, push: () => Promise<void>): Promise<void> {
-  const before = await describeEdits(worktree);
+/** Records what a push changes in the worktree, because it runs hooks of the project. */
+export async function recordChangesOf(worktree: string, push: () => Promise<void>): Promise<void> {
+  const before = await describeChanges(worktree);
   try {
     await push();
   } finally {
@@ -86,19 +86,27 @@ export async function recordEditsOf(worktree: string, push: () => Promise<void>)
     const earlier = readRecord(file);
     // What the user had edited before stays the user's, even when a hook then formats the file.
     const isByPush = (path: string) => !before.has(path) || earlier.has(before.get(path) ?? '');
-    const found = [...(await describeEdits(worktree))].flatMap(([path, edit]) => (isByPush(path) ? edit : []));
+    const found = [...(await describeChanges(worktree))].flatMap(([path, change]) => (isByPush(path) ? change : []));
     if (found.length > 0 || earlier.size > 0) writeFileSync(file, found.join('\0'));
   }
 }
 
-/** The edited files by their paths. */
-async function describeEdits(worktree: string): Promise<Map<string, string>> {
-  const edits = new Map<string, string>();
-  for (const change of await listEdits(worktree)) {
+async function withoutPushed(worktree: string, changes: Change[]): Promise<Change[]> {
+  const pushed = readRecord(await pushRecordOf(worktree));
+  if (pushed.size === 0) return changes;
+  const others: Change[] = [];
+  for (const change of changes) if (!pushed.has((await describe(worktree, change)) ?? '')) others.push(change);
+  return others;
+}
+
+/** By the paths. */
+async function describeChanges(worktree: string): Promise<Map<string, string>> {
+  const found = new Map<string, string>();
+  for (const change of await listChanges(worktree)) {
     const description = await describe(worktree, change);
-    if (description) edits.set(change.path, description);
+    if (description) found.set(change.path, description);
   }
-  return edits;
+  return found;
 }
 
 /** For a message. The employee and the user need no more names to find out what was left. */
@@ -168,11 +176,6 @@ function listChanges(worktree: string): Promise<Change[]> {
   return listStatus(worktree, '--untracked-files=all', '--ignore-submodules=none');
 }
 
-/** The changes without new files, in the submodules too. */
-function listEdits(worktree: string): Promise<Change[]> {
-  return listStatus(worktree, '--untracked-files=no', '--ignore-submodules=untracked');
-}
-
 async function listStatus(worktree: string, ...options: string[]): Promise<Change[]> {
   const list = await runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...options], LIMITS);
   const entries = list.split('\0').filter(Boolean);
@@ -197,10 +200,18 @@ async function findChanged(worktree: string, paths: string[]): Promise<string[]>
   }
 }
 
-/** Null for a folder such as a submodule, in which anything may have changed. */
+/** Null for a folder that is no submodule, in which anything may have changed. */
 async function describe(worktree: string, { state, path }: Change): Promise<string | null> {
-  const content = await contentOf(join(worktree, path));
+  const file = join(worktree, path);
+  const content = (await contentOf(file)) ?? (await contentOfSubmodule(file));
   return content && `${state} ${path} ${content}`;
+}
+
+async function contentOfSubmodule(folder: string): Promise<string | null> {
+  if (!existsSync(join(folder, '.git'))) return null;
+  const changes = [...(await describeChanges(folder)).values()].join('\0');
+  const commit = await runGit(folder, ['rev-parse', 'HEAD']);
+  return `submodule ${commit} ${createHash('sha256').update(changes).digest('hex')}`;
 }
 
 /** Tells two versions of a file apart. Null for a folder. */
