@@ -1,14 +1,13 @@
-import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { commitInRequest } from '../delivery/request-events.ts';
+import { hasUndeliveredWork } from '../delivery/undelivered-work.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { expectedWorktreeBinding, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { expectedWorktreeBinding, needsWorktree } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
 import type { PreparingItems, StartedRun } from './start-work-item.ts';
@@ -65,10 +64,10 @@ export class WorkItemContinuation {
     const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
-    const isVerified = hasRegression(blocked, contexts) && !(await this.hasUndeliveredWork(blocked));
+    const store = this.needs.getWorkItemStore();
+    const isVerified = hasRegression(blocked, contexts) && !(await hasUndeliveredWork(store, blocked));
     // A new execution would leave the work behind, unless the user chooses the same branch for it.
     if (request.status === 'merged' && blocked.worktreePath && !isVerified) return null;
-    const store = this.needs.getWorkItemStore();
     preparation.requireUnchanged(blocked);
     // Store the state before refusing: it is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
@@ -84,18 +83,6 @@ export class WorkItemContinuation {
     });
     void regression.runMergedRegression(id, rootSessionId);
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
-  }
-
-  /** Whether a later run or the user has left something that is in no merge request. */
-  private async hasUndeliveredWork(item: WorkItem): Promise<boolean> {
-    const store = this.needs.getWorkItemStore();
-    const { id, worktreePath } = item;
-    const lastChange = store.findLastEvent(id, 'status.changed');
-    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return false;
-    // The user may have put it right meanwhile. Then the run only ends the item.
-    if (failedDeliveryBlock(store, item)) return true;
-    const { clean, commit } = await readWorktreeStatus(worktreePath);
-    return !clean || commit !== commitInRequest(store, item);
   }
 
   private async resume(blocked: WorkItem): Promise<StartedRun> {

@@ -9,13 +9,12 @@ import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery
 import { recordBranches } from '../delivery/employee-branch.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { commitInRequest } from '../delivery/request-events.ts';
+import { hasUndeliveredWork } from '../delivery/undelivered-work.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
-import { runGit } from '../project/run-git.ts';
 import { findEditedFiles } from '../project/uncommitted-work.ts';
 import { withoutSkills } from '../store/work-item-rows.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
@@ -152,13 +151,10 @@ export class SessionFollowUps {
     );
   }
 
-  /** Whether the user has corrected files since the delivery, or a run that failed has left the commit with them. */
+  /** Whether the user has corrected files since the delivery, or the item is blocked with work that was not delivered. */
   private async hasCorrection(item: WorkItem): Promise<boolean> {
-    const { status, worktreePath } = item;
-    if ((await findEditedFiles(worktreePath)).length > 0) return true;
-    if (status !== 'BLOCKED' || !worktreePath) return false;
-    const commit = await runGit(worktreePath, ['rev-parse', 'HEAD']);
-    return commit !== commitInRequest(this.needs.getWorkItemStore(), item);
+    if ((await findEditedFiles(item.worktreePath)).length > 0) return true;
+    return item.status === 'BLOCKED' && hasUndeliveredWork(this.needs.getWorkItemStore(), item);
   }
 
   /** Ends the item with its merge request if possible. Returns whether a regression has to follow. */
