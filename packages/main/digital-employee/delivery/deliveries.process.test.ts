@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
@@ -7,6 +7,7 @@ import { BoardService } from '../../browser/boards/board-service.ts';
 import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
+import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
 import { emptyStore } from '../testing/empty-store.ts';
 import { hostedRequests } from '../testing/hosted-requests.ts';
 import { MergeRequestFollowUp } from './merge-request-follow-up.ts';
@@ -17,8 +18,12 @@ const SESSION = 'ses_1';
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';
 
 /** An item that runs in its own worktree, and all that delivers it. */
-async function runningItem(title = 'A', deliveryMode?: DeliveryMode) {
+async function runningItem(title = 'A', deliveryMode?: DeliveryMode, config?: object) {
   const { folder, bare, git } = repositoryWithOrigin('gitlab.test');
+  if (config) {
+    mkdirSync(join(folder, '.velmor'));
+    writeFileSync(join(folder, '.velmor/digital-employee.json'), JSON.stringify({ version: 1, ...config }));
+  }
   const requests = await hostedRequests(bare);
   const { store, contexts } = emptyStore();
   const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title, deliveryMode };
@@ -79,6 +84,8 @@ async function runningItem(title = 'A', deliveryMode?: DeliveryMode) {
     /** A run that ends with these words. */
     async run(lastWords: string) {
       answer = lastWords;
+      // A prompt withdraws a delivery that waits for its request.
+      if (item().status === 'MR_PENDING') store.setStatus(id, 'BLOCKED');
       store.setStatus(id, 'RUNNING');
       store.setStatus(id, 'SETTLING');
       await settlement.settleWorkItem(id, SESSION);
@@ -357,18 +364,31 @@ test('a request that the service refuses twice in a row is no longer tried, and 
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
-/** How the last commit of a squashed request changes `a.txt`, and whether the service names what it has merged. */
+/**
+ * How the last commit of a squashed request changes `a.txt`, and whether the service names what it has merged. The item does
+ * not know a request of a forgetful service, as after a kill between the request and its record.
+ */
 test.each([
-  ['two', 'before the merge', true],
-  ['two', 'before the merge', false],
-  ['two', 'after the merge', true],
-  ['two', 'after the merge', false],
-  ['none', 'after the merge', true],
-  ['none', 'after the merge', false],
-])('a commit with "%s" that is pushed %s is delivered once (named: %s)', async (text, pushed, isNamed) => {
+  ['two', 'before the merge', true, 'normal'],
+  ['two', 'before the merge', false, 'normal'],
+  ['two', 'after the merge', true, 'normal'],
+  ['two', 'after the merge', false, 'normal'],
+  ['none', 'after the merge', true, 'normal'],
+  ['none', 'after the merge', false, 'normal'],
+  ['two', 'before the merge', true, 'forgetful'],
+  ['two', 'before the merge', false, 'forgetful'],
+  ['two', 'after the merge', true, 'forgetful'],
+  ['two', 'after the merge', false, 'forgetful'],
+] as const)('a commit with "%s" that is pushed %s is delivered once (named: %s, service: %s)', async (...way) => {
+  const [text, pushed, isNamed, service] = way;
   const { inWorktree, write, run, followUp, item, requests } = await runningItem();
   write('one');
+  requests.service.state = service;
   const first = await run(SUMMARY);
+  expect([first.status, await requests.open()]).toMatchObject([
+    service === 'normal' ? 'REVIEW_REQUIRED' : 'MR_PENDING',
+    [{}],
+  ]);
   requests.service.state = 'down';
   write(text);
   const { latestCommitSha, branchName } = await run(SUMMARY);
@@ -382,6 +402,19 @@ test.each([
   await followUp();
   expect(item()).toMatchObject({ status: isIncluded ? 'MERGED' : 'REVIEW_REQUIRED', error: null });
   expect(await requests.open()).toHaveLength(isIncluded ? 0 : 1);
+});
+
+test('a tool of the project opens a new request after a merged one that the item does not know', async () => {
+  const server = new AnsweringMcpServer({});
+  const mergeRequest = { connection: server.connection, findTool: 'find', createTool: 'create' };
+  const { write, run, item } = await runningItem('A', 'AUTO', { mrProvider: 'mcp', integrations: { mergeRequest } });
+  const branches = { sourceBranch: item().branchName, targetBranch: 'main' };
+  const request = (id: string, status: string) => ({ id, url: `https://x.test/${id}`, status, ...branches });
+  server.answer({ find: [request('7', 'merged')], create: [request('8', 'open')] });
+  write('two');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', mrId: '8', error: null });
+  // With the key of the former request, the tool would answer with that one.
+  expect(server.calls().at(-1)?.input.idempotencyKey).toMatch(/:7$/);
 });
 
 test('a delivery opens one password dialog, and a closed one gives the item back', async () => {
@@ -437,6 +470,33 @@ test('a correction that the user has made in the worktree is not lost with the m
   await followUp();
   expect(item().status).toBe('MERGED');
   expect(requests.git('show', 'main:a.txt')).toBe('corrected');
+});
+
+test('what a push changes in the worktree is no correction of the user', async () => {
+  const { project, worktree, commit, inWorktree, run, merge, followUp, item, requests } = await runningItem();
+  const library = repositoryWithOrigin('library.test');
+  inWorktree('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.bare, 'library');
+  writeFileSync(join(worktree, 'version.txt'), '1');
+  inWorktree('add', '--all');
+  commit('Use the library');
+  const hook = 'echo "$(date +%N)" > version.txt; echo >> a.txt; touch library/report.txt';
+  writeFileSync(join(project, '.git/hooks/pre-push'), `#!/bin/sh\n${hook}`, { mode: 0o755 });
+  requests.service.state = 'refusing';
+  await run(SUMMARY);
+  // The second push changes the files again, one of them after the user.
+  writeFileSync(join(worktree, 'a.txt'), 'corrected');
+  requests.service.state = 'normal';
+  await followUp();
+  const inReview = { status: 'REVIEW_REQUIRED', error: null };
+  expect(item()).toMatchObject(inReview);
+  const edited = readFileSync(join(worktree, 'a.txt'));
+  inWorktree('checkout', 'a.txt');
+  expect(await run('Because it was slow.')).toMatchObject(inReview);
+  writeFileSync(join(worktree, 'a.txt'), edited);
+  await merge();
+  await followUp();
+  const error = expect.stringContaining('不在已合并的 MR 中：a.txt。');
+  expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error });
 });
 
 test('a prompt after a correction of the user leaves the record of the delivery, and a merge is still noticed', async () => {

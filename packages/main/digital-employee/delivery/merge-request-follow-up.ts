@@ -12,7 +12,6 @@ import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } fro
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { ItemQueue } from './item-queue.ts';
 import type { MergedRegression } from './merged-regression.ts';
-import { EDITED_AFTER_DELIVERY } from './request-events.ts';
 import type { Settlement } from './settlement.ts';
 
 /** Each item starts several programs and requests. */
@@ -141,7 +140,7 @@ export class MergeRequestFollowUp {
         toStatus: 'BLOCKED',
         payload: { message },
       });
-      store.setStatus(item.id, 'BLOCKED', 'system', sessionId, { reason: EDITED_AFTER_DELIVERY, message });
+      store.setStatus(item.id, 'BLOCKED', 'system', sessionId, { reason: 'edited_after_delivery', message });
     });
   }
 

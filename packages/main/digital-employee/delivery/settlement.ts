@@ -24,7 +24,7 @@ import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/gi
 import { fetchBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure } from '../project/run-program.ts';
-import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
+import { findUnfinishedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
@@ -142,7 +142,7 @@ export class Settlement {
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
     // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
     const isHeldBack = !found.clean && item.status !== 'MR_PENDING';
-    const uncommitted = isHeldBack ? await findUncommittedWork(worktreePath, this.reportFiles(item, commit)) : [];
+    const uncommitted = isHeldBack ? await findUnfinishedWork(worktreePath, this.reportFiles(item, commit)) : [];
     const clean = uncommitted.length === 0;
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
@@ -270,14 +270,16 @@ export class Settlement {
 
     const pending = this.current(item);
     const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
-    const existing = await this.findRequest(provider, pending, commit, requestCommit);
+    const { existing, former } = await this.findRequest(provider, pending, commit, requestCommit);
     this.current(item);
     if (existing?.status === 'merged' || existing?.status === 'closed') {
       this.endWithRequest(item, existing, outcome, commit);
       return;
     }
     const [title, description] = [mergeRequestTitle(pending), describeMergeRequest(pending, commit)];
-    const request = existing ?? (await provider.create(pending, title, description));
+    // The host may have been killed before it could store the former request.
+    const followed = former ? { ...pending, mrId: former.id } : pending;
+    const request = existing ?? (await provider.create(followed, title, description));
     // The session may have gone on in the meantime: then the next follow-up delivers the new commit too.
     const isComplete = (await runGit(worktreePath, ['rev-parse', 'HEAD'])) === commit;
     this.current(item);
@@ -311,24 +313,22 @@ export class Settlement {
     return { ...outcome, summary: { ...storedSummary(detail), ...(solution && { solution }) } };
   }
 
-  /** The request that takes the commit, or that has ended with it. Null when a new one is needed. */
+  /** The request that takes the commit, or that has ended with it. When a new one is needed, the merged one before it. */
   private async findRequest(
     provider: MergeRequestProvider,
     item: WorkItem,
     commit: string,
     requestCommit: string | undefined,
-  ): Promise<MergeRequestInfo | null> {
-    const found = await provider.findByWorkItem(item);
-    if (!found || requestCommit === commit || found.status === 'closed') return found;
-    if (found.status === 'merged') {
-      // It may have been merged while a follow-up prompt was still producing this commit.
-      const isMissed = requestCommit !== undefined && !(await hasMerged(found, item, commit, requestCommit));
-      return isMissed ? null : found;
+  ): Promise<{ existing: MergeRequestInfo | null; former?: MergeRequestInfo }> {
+    let found = await provider.findByWorkItem(item);
+    if (!found || requestCommit === commit || found.status === 'closed') return { existing: found };
+    if (found.status !== 'merged') {
+      await provider.push(item);
+      found = await provider.findByWorkItem(item);
     }
-    await provider.push(item);
-    const pushed = await provider.findByWorkItem(item);
-    // The reviewer may have merged it a moment before the push.
-    return pushed?.status === 'merged' && !(await hasMerged(pushed, item, commit, requestCommit)) ? null : pushed;
+    // It may have been merged while a follow-up prompt was still producing this commit, or a moment before the push.
+    if (found?.status !== 'merged' || (await hasMerged(found, item, commit, requestCommit))) return { existing: found };
+    return { existing: null, former: found };
   }
 
   /** The request was merged or closed before the item could follow it. */

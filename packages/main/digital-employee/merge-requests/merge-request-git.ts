@@ -4,6 +4,7 @@ import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure, runProgram } from '../project/run-program.ts';
+import { recordChangesOf } from '../project/uncommitted-work.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
@@ -81,7 +82,9 @@ export class GitMergeRequests implements MergeRequestProvider {
     const ref = `refs/heads/${branchName}`;
     const push = async (...options: string[]) => {
       const args = [...options, '--set-upstream', 'origin', `${ref}:${ref}`];
-      await this.logins.push(item, worktree, args, PUSH_LIMIT_MS).catch((error) => Promise.reject(refusalOf(error)));
+      await recordChangesOf(worktree, () => this.logins.push(item, worktree, args, PUSH_LIMIT_MS)).catch((error) =>
+        Promise.reject(refusalOf(error)),
+      );
     };
     await requirePushedSubmodules(worktree, item.detail.baseCommitSha);
     try {

@@ -2,7 +2,7 @@
 // with CRLF that ".gitattributes" calls text, or one that should be in LFS. Whether it reports them at once depends on how
 // fast the checkout was, so a list from the beginning is not enough. Hooks of the project leave changes of their own.
 import { createHash } from 'node:crypto';
-import { createReadStream, lstatSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { createReadStream, existsSync, lstatSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { readBoardFile } from '../../browser/boards/board-file.ts';
@@ -25,11 +25,7 @@ interface Change {
 
 /** Records what is uncommitted in a new worktree before anybody works there. */
 export async function recordFirstChanges(worktree: string): Promise<void> {
-  const found: string[] = [];
-  for (const change of await listChanges(worktree)) {
-    const description = await describe(worktree, change);
-    if (description) found.push(description);
-  }
+  const found = [...(await describeChanges(worktree)).values()];
   if (found.length > 0) writeFileSync(await recordOf(worktree), found.join('\0'));
 }
 
@@ -44,14 +40,22 @@ export async function hasUncommittedWork(worktree: string): Promise<boolean> {
  * @param delivered New files that do not count, because the user has them as a delivery.
  */
 export async function findUncommittedWork(worktree: string, delivered: readonly string[] = []): Promise<string[]> {
-  const found = await listChanges(worktree);
-  const changes = found.filter(({ state, path }) => state !== NEW || !delivered.includes(path));
+  return findWorkIn(worktree, withoutNew(await listChanges(worktree), delivered));
+}
+
+/** The uncommitted work that holds a delivery back. What an earlier push has changed does not. */
+export async function findUnfinishedWork(worktree: string, delivered: readonly string[]): Promise<string[]> {
+  const changes = withoutNew(await listChanges(worktree), delivered);
+  return findWorkIn(worktree, await withoutPushed(worktree, changes));
+}
+
+function withoutNew(changes: Change[], paths: readonly string[]): Change[] {
+  return changes.filter(({ state, path }) => state !== NEW || !paths.includes(path));
+}
+
+async function findWorkIn(worktree: string, changes: Change[]): Promise<string[]> {
   if (changes.length === 0) return [];
-  const first = new Set(
-    readIfPresent(await recordOf(worktree))
-      ?.toString()
-      .split('\0'),
-  );
+  const first = readRecord(await recordOf(worktree));
   const work: string[] = [];
   const modified: string[] = [];
   for (const change of changes) {
@@ -63,16 +67,46 @@ export async function findUncommittedWork(worktree: string, delivered: readonly 
 }
 
 /**
- * The files of the last commit that somebody has edited since. New files are not among them, because hooks of the project
- * leave some behind. Empty for a worktree that was deleted.
+ * The files of the last commit that the user has edited since. New files are not among them, nor what a push has changed,
+ * because hooks of the project leave both behind. Empty for a worktree that was deleted.
  */
 export async function findEditedFiles(worktree: string | null): Promise<string[]> {
   if (!worktree || !isCompleteWorktree(worktree)) return [];
-  const added = (await listChanges(worktree)).filter(({ state }) => state === NEW);
-  return findUncommittedWork(
-    worktree,
-    added.map(({ path }) => path),
-  );
+  const edits = await listStatus(worktree, '--untracked-files=no', '--ignore-submodules=untracked');
+  return findWorkIn(worktree, await withoutPushed(worktree, edits));
+}
+
+/** Records what a push changes in the worktree, because it runs hooks of the project. */
+export async function recordChangesOf(worktree: string, push: () => Promise<void>): Promise<void> {
+  const before = await describeChanges(worktree);
+  try {
+    await push();
+  } finally {
+    const file = await pushRecordOf(worktree);
+    const earlier = readRecord(file);
+    // What the user had edited before stays the user's, even when a hook then formats the file.
+    const isByPush = (path: string) => !before.has(path) || earlier.has(before.get(path) ?? '');
+    const found = [...(await describeChanges(worktree))].flatMap(([path, change]) => (isByPush(path) ? change : []));
+    if (found.length > 0 || earlier.size > 0) writeFileSync(file, found.join('\0'));
+  }
+}
+
+async function withoutPushed(worktree: string, changes: Change[]): Promise<Change[]> {
+  const pushed = readRecord(await pushRecordOf(worktree));
+  if (pushed.size === 0) return changes;
+  const others: Change[] = [];
+  for (const change of changes) if (!pushed.has((await describe(worktree, change)) ?? '')) others.push(change);
+  return others;
+}
+
+/** By the paths. */
+async function describeChanges(worktree: string): Promise<Map<string, string>> {
+  const found = new Map<string, string>();
+  for (const change of await listChanges(worktree)) {
+    const description = await describe(worktree, change);
+    if (description) found.set(change.path, description);
+  }
+  return found;
 }
 
 /** For a message. The employee and the user need no more names to find out what was left. */
@@ -137,10 +171,13 @@ async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {
   return board?.metadata.createdBy.type === 'user';
 }
 
-async function listChanges(worktree: string): Promise<Change[]> {
+function listChanges(worktree: string): Promise<Change[]> {
   // The user may have told git to ignore untracked files, or changes in submodules. Those of an employee must not be missed.
-  const everything = ['--untracked-files=all', '--ignore-submodules=none'];
-  const list = await runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...everything], LIMITS);
+  return listStatus(worktree, '--untracked-files=all', '--ignore-submodules=none');
+}
+
+async function listStatus(worktree: string, ...options: string[]): Promise<Change[]> {
+  const list = await runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...options], LIMITS);
   const entries = list.split('\0').filter(Boolean);
   return entries.map((entry) => ({ state: entry.slice(0, 2), path: entry.slice(3) }));
 }
@@ -163,10 +200,18 @@ async function findChanged(worktree: string, paths: string[]): Promise<string[]>
   }
 }
 
-/** Null for a folder such as a submodule, in which anything may have changed. */
+/** Null for a folder that is no submodule, in which anything may have changed. */
 async function describe(worktree: string, { state, path }: Change): Promise<string | null> {
-  const content = await contentOf(join(worktree, path));
+  const file = join(worktree, path);
+  const content = (await contentOf(file)) ?? (await contentOfSubmodule(file));
   return content && `${state} ${path} ${content}`;
+}
+
+async function contentOfSubmodule(folder: string): Promise<string | null> {
+  if (!existsSync(join(folder, '.git'))) return null;
+  const changes = [...(await describeChanges(folder)).values()].join('\0');
+  const commit = await runGit(folder, ['rev-parse', 'HEAD']);
+  return `submodule ${commit} ${createHash('sha256').update(changes).digest('hex')}`;
 }
 
 /** Tells two versions of a file apart. Null for a folder. */
@@ -182,6 +227,14 @@ async function contentOf(file: string): Promise<string | null> {
 
 function recordOf(worktree: string): Promise<string> {
   return gitPath(worktree, 'velmor-first-changes');
+}
+
+function pushRecordOf(worktree: string): Promise<string> {
+  return gitPath(worktree, 'velmor-changes-by-push');
+}
+
+function readRecord(file: string): Set<string> {
+  return new Set(readIfPresent(file)?.toString().split('\0').filter(Boolean));
 }
 
 /** A place in git's folder of this worktree, which is deleted with it. */

@@ -25,6 +25,7 @@ function mergedWhileBlocked(...way: WorkItemStatus[]) {
     // Only a new run needs the others.
     ...({
       allowedConnections: { requireAllowed: () => {} },
+      feedbackLogs: { fetchFeedbackLog: () => Promise.reject(new Error('The employee goes on')) },
     } as unknown as Omit<ConstructorParameters<typeof RunPreparation>[0], 'getWorkItemStore' | 'contexts'>),
   });
   const continuation = new WorkItemContinuation({
@@ -47,7 +48,7 @@ test('an item whose request was merged goes on with its regression', async () =>
   expect(runMergedRegression).toHaveBeenCalledWith(id, SESSION);
 });
 
-test('an item is to be reopened when its request was closed, or merged without its last commit', async () => {
+test('an item is to be reopened when its request was closed, and the employee goes on after a merge without its last commit', async () => {
   const closed = mergedWhileBlocked('RUNNING');
   closed.request.status = 'closed';
   await expect(closed.goOn()).rejects.toThrow('MR 已关闭，请重新开启任务');
@@ -73,7 +74,8 @@ test('an item is to be reopened when its request was closed, or merged without i
   const last = commit();
   // Its push was refused.
   merged.store.update(merged.id, { worktreePath, latestCommitSha: last });
-  await expect(merged.goOn()).rejects.toThrow('MR 已合并，请重新开启任务');
+  await expect(merged.goOn()).rejects.toThrow('The employee goes on');
+  expect(merged.runMergedRegression).not.toHaveBeenCalled();
   deliver(last);
   expect(await merged.goOn()).toMatchObject({ item: { status: 'VERIFYING' } });
 });

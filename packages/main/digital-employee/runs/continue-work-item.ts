@@ -1,14 +1,13 @@
-import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { commitInRequest, EDITED_AFTER_DELIVERY } from '../delivery/request-events.ts';
+import { hasUndeliveredWork } from '../delivery/undelivered-work.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { expectedWorktreeBinding, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { expectedWorktreeBinding, needsWorktree } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
 import type { PreparingItems, StartedRun } from './start-work-item.ts';
@@ -56,8 +55,8 @@ export class WorkItemContinuation {
   }
 
   /**
-   * Runs the regression again when the item's merge request was merged. Null when there is something for the employee to do:
-   * the request is still open, there is none, or it lacks files that are not committed.
+   * Runs the regression again when the item's merge request was merged. Null when the employee has to go on: the request is
+   * still open, there is none, it lacks some of the work, or only the end of a run can end the item.
    */
   private async retryRegression(blocked: WorkItem): Promise<RestartedRegression | null> {
     const { contexts, mergeRequests, regression, preparation } = this.needs;
@@ -65,18 +64,16 @@ export class WorkItemContinuation {
     const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
-    const missing = await this.findUndelivered(blocked);
-    // No other execution could take them over. Once they are committed, another request is opened.
-    if (request.status === 'merged' && missing === 'files') return null;
     const store = this.needs.getWorkItemStore();
+    const isVerified = hasRegression(blocked, contexts) && !(await hasUndeliveredWork(store, blocked));
+    // A new execution would leave the work behind, unless the user chooses the same branch for it.
+    if (request.status === 'merged' && blocked.worktreePath && !isVerified) return null;
     preparation.requireUnchanged(blocked);
     // Store the state before refusing: it is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
-    if (!rootSessionId || missing || !hasRegression(item, contexts)) {
-      throw new Error('MR 已合并，请重新开启任务');
-    }
+    if (!rootSessionId || !isVerified) throw new Error('MR 已合并，请重新开启任务');
 
     const hasFailedJob = detail.remoteRegressionJob?.status === 'failed';
     const regressionAttempt = (detail.regressionAttempt ?? 0) + (hasFailedJob ? 1 : 0);
@@ -86,18 +83,6 @@ export class WorkItemContinuation {
     });
     void regression.runMergedRegression(id, rootSessionId);
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
-  }
-
-  /** What a later run or the user has left that is in no merge request: a commit, or files that are not committed. */
-  private async findUndelivered(item: WorkItem): Promise<'commit' | 'files' | null> {
-    const store = this.needs.getWorkItemStore();
-    const { id, worktreePath } = item;
-    const lastChange = store.findLastEvent(id, 'status.changed');
-    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return null;
-    const { clean, commit } = await readWorktreeStatus(worktreePath);
-    // The user may have undone the edits meanwhile. Then the run only ends the item.
-    if (!clean || lastChange?.payload.reason === EDITED_AFTER_DELIVERY) return 'files';
-    return commit === commitInRequest(store, item) ? null : 'commit';
   }
 
   private async resume(blocked: WorkItem): Promise<StartedRun> {

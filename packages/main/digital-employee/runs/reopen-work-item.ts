@@ -107,7 +107,7 @@ export class WorkItemReopening {
   }
 }
 
-/** Counts a blocked item whose merge request has ended, because it can only be reopened. */
+/** Counts a blocked item whose merge request has ended. After a closed one, nothing else is left to the user. */
 function isEnded({ status, mrStatus }: WorkItem): boolean {
   return ENDED.includes(status) || (status === 'BLOCKED' && (mrStatus === 'merged' || mrStatus === 'closed'));
 }

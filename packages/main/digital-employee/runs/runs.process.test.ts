@@ -266,7 +266,17 @@ test('an employee delivers the correction that the user has made before the merg
   const followUp = { workspaceId: at.workspaceId, sessionId };
   expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject({ code: 0 });
   await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
-  at.model.reply(bash('git commit --quiet --all --message Correct'), SUMMARY);
+  // The run fails after its commit.
+  at.model.reply(bash('git commit --quiet --all --message Correct'), REFUSAL);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  await until('the last event of the run', async () => {
+    const { data } = await at.ask('digitalEmployee:listEvents', { workItemId: id });
+    const types = data?.items.map(({ eventType }) => eventType) ?? [];
+    return types.includes('session.error') && types.lastIndexOf('session.idle') > types.lastIndexOf('session.error');
+  });
+  expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject({ code: 0 });
+  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
+  at.model.reply(SUMMARY);
   expect(await at.continue(id)).toMatchObject({ code: 0 });
   const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
   expect(delivered.mrUrl).not.toBe(mrUrl);
@@ -277,6 +287,31 @@ test('a merged task ends when the user has undone the correction', async () => {
   const { at, id, undo } = await mergedWithoutCorrection();
   undo();
   at.model.reply('Nothing to do.');
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'MERGED')).toMatchObject({ error: null, detail: { delivery: { summary: 'c' } } });
+});
+
+test('a merged task ends when it is continued after a question to its session was stopped', async () => {
+  const { requests, repository } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const { model, workspaceId } = at;
+  const id = await at.create();
+  model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath, rootSessionId } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const sessionId = rootSessionId ?? '';
+  const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
+  model.reply(['silence']);
+  const question = { directory: worktreePath ?? '', agent: data?.agent };
+  await at.sessions.sendPrompt(workspaceId, sessionId, 'Why?', question);
+  await until('the question', () => model.calls.length === 3);
+  await at.server.ok('POST', `/w/${workspaceId}/zarn/session/${sessionId}/abort`);
+  await at.reaches(id, 'BLOCKED');
+  for (const request of await requests.open()) await requests.merge(request);
+  await at.tick();
+  expect(await at.item(id)).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error: '关联 Session 执行已中断' });
+
+  model.reply('Nothing to do.');
   expect(await at.continue(id)).toMatchObject({ code: 0 });
   expect(await at.reaches(id, 'MERGED')).toMatchObject({ error: null, detail: { delivery: { summary: 'c' } } });
 });

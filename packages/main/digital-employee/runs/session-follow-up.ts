@@ -9,6 +9,7 @@ import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery
 import { recordBranches } from '../delivery/employee-branch.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
+import { hasUndeliveredWork } from '../delivery/undelivered-work.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
@@ -134,20 +135,26 @@ export class SessionFollowUps {
     const store = this.needs.getWorkItemStore();
     const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
     if (!request) return;
-    const edited = request.status === 'merged' ? await findEditedFiles(found.worktreePath) : [];
+    const hasCorrection = request.status === 'merged' && (await this.hasCorrection(found));
     // If the item was reopened meanwhile, it must not get the request of its earlier execution.
     if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
     if (request.status !== 'merged' && request.status !== 'closed') return;
 
-    // The user has corrected files since the delivery. Their commit goes into another request.
-    if (edited.length > 0) return;
+    // It goes into another request.
+    if (hasCorrection) return;
 
     if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
     const isMerged = request.status === 'merged';
     throw new Error(
       isMerged ? '该任务的 MR 已合并；继续修改请创建后续任务' : '该任务的 MR 已关闭；继续修改请创建后续任务',
     );
+  }
+
+  /** Whether the user has corrected files since the delivery, or the item is blocked with work that was not delivered. */
+  private async hasCorrection(item: WorkItem): Promise<boolean> {
+    if ((await findEditedFiles(item.worktreePath)).length > 0) return true;
+    return item.status === 'BLOCKED' && hasUndeliveredWork(this.needs.getWorkItemStore(), item);
   }
 
   /** Ends the item with its merge request if possible. Returns whether a regression has to follow. */

@@ -21,9 +21,9 @@ interface HostedRequest {
 
 /**
  * How the service behaves: "refusing" lists requests and opens none, "unanswered" carries a request out, but breaks the
- * connection before the answer.
+ * connection before the answer, and "forgetful" does so only when it opens one.
  */
-export type HostingState = 'normal' | 'down' | 'refusing' | 'unanswered';
+export type HostingState = 'normal' | 'down' | 'refusing' | 'unanswered' | 'forgetful';
 
 /** The merge requests of a repository as its reviewers see them, on the local code-hosting service. */
 export async function hostedRequests(bare: string) {
@@ -43,7 +43,7 @@ export async function hostedRequests(bare: string) {
       const { source_branch: branch } = JSON.parse(body);
       service.created.push({ branch, commit: git('rev-parse', `refs/heads/${branch}`) });
     }
-    if (service.state === 'unanswered') return void response.destroy();
+    if (service.state === 'unanswered' || (body && service.state === 'forgetful')) return void response.destroy();
     response.writeHead(answer.status, { 'Content-Type': 'application/json' }).end(await answer.text());
   }).listen(0, '127.0.0.1');
   await once(proxy, 'listening');
