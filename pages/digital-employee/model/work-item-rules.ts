@@ -43,7 +43,7 @@ export function workItemActions(item: WorkItem, gitRepository: boolean): WorkIte
   const waiting = WAITING.includes(status) && !rootSessionId;
   const neverRun = waiting && !currentExecutionId && !worktreePath;
   const blocked = status === 'BLOCKED';
-  // The host refuses to continue an item whose merge request has ended.
+  // After a closed merge request, the host refuses to continue the item, and a new execution is the only way on.
   const requestEnded = mrStatus === 'merged' || mrStatus === 'closed';
 
   const offered: Record<WorkItemAction, boolean> = {

@@ -220,9 +220,9 @@ export class WorkItemStore {
   }
 
   /**
-   * Reads the items of all workspaces with their executions and indexes, and keeps none. Throws when a page of them is damaged, which
-   * opening the file does not notice. In small steps, so that the caller can pause in between: thousands of items fill
-   * more than a hundred megabytes, which take seconds until the system has cached them.
+   * Reads the items of all workspaces with their executions and indexes, and keeps none. Throws when a page of them is
+   * damaged, which opening the file does not notice. In small steps, so that the caller can pause in between: thousands of
+   * items fill more than a hundred megabytes, which take seconds until the system has cached them.
    */
   *readAll(): Generator<void> {
     yield* this.readTable('work_items', 'employee_id');
