@@ -128,6 +128,19 @@ describe('a run', () => {
     expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
   });
 
+  test('that was missed because the program was closed is the only one of a one-time job, which is off at the next start', async () => {
+    const { scheduler, folders } = setUp();
+    const moment = Date.now() + HOUR;
+    const dates = { validFrom: moment - MINUTE, validUntil: moment + MINUTE };
+    await scheduler.createJob('a', { ...DAILY, cron: '58 9 11 1 *', ...dates });
+    scheduler.stop();
+    await pass(2 * HOUR);
+    const next = setUp(folders);
+    await next.scheduler.start();
+    expect(await next.scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
+    expect(next.fires()).toEqual([]);
+  });
+
   test('is left out without a failure while a sign-out keeps the agent server stopped', async () => {
     let signedOut = true;
     const { scheduler, seen, fires } = setUp(undefined, { isSignedOut: () => signedOut });

@@ -202,7 +202,15 @@ export class CronScheduler {
           if (settled) this.announce({ workspaceId, kind: 'updated', job: view(settled) });
         });
       }
-      this.scheduleAll(directory, jobs.map(view), since);
+      const views = jobs.map(view);
+      // Their dates ended while the program was closed. Otherwise, the pages would show them as on until their next fire.
+      const expired = views.filter((job) => job.enabled && isExpired(job));
+      for (const job of expired) this.disableExpired(directory, job);
+      this.scheduleAll(
+        directory,
+        views.filter((job) => !expired.includes(job)),
+        since,
+      );
       this.registered.add(workspaceId);
     });
   }
@@ -329,7 +337,7 @@ export class CronScheduler {
       // The user does not know yet that it is off.
       if (stored?.enabled && scheduled.enabled) notifySkip(job, '任务已被其他程序修改，请在计划页查看后重新启用');
     } else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
-    else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
+    else if (isExpired(job)) this.disableExpired(directory, job);
     else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
     else if (isMissing) {
       // The folder's own history cannot tell the user.
@@ -399,4 +407,8 @@ export class CronScheduler {
 /** A copied folder holds the same job ids as its original. */
 function handleKey(workspaceId: string, id: string): string {
   return `${workspaceId} ${id}`;
+}
+
+function isExpired({ validUntil }: CronJob): boolean {
+  return Boolean(validUntil) && Date.now() > Number(validUntil);
 }
