@@ -14,3 +14,8 @@ it('takes a blank text for valid, but not a comment', () => {
   expect(jsonErrorOf(' \n')).toBeNull();
   expect(jsonErrorOf('{} // note')).toContain('JSON');
 });
+
+it('names a key that stands twice in an object, whose first value would be lost', () => {
+  expect(jsonErrorOf('{"mcp": {"a": {"b:": "\\"mcp\\": 1"}}, "a": 1, "mcp": {}}')).toContain('mcp');
+  expect(jsonErrorOf('[{"a": {"a": "a"}, "b": ["a", "a"]}, {"a": 1, "\\"a": 2}]')).toBeNull();
+});

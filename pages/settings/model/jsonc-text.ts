@@ -1,6 +1,7 @@
-import { fieldsOf } from '@velmor/shared/is-record';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { withoutComments } from '@velmor/shared/strip-json-comments';
 import { messageOf } from '../../shell/base/error-message.ts';
+import { i18n } from '../../shell/base/translation.ts';
 
 /** The editor's text for whatever form a server gives a configuration file. */
 export function toPrettyJson(value: unknown): string {
@@ -19,13 +20,31 @@ function jsoncToPrettyJson(text: string): string {
   }
 }
 
-/** Why a text is not strict JSON. A blank text has no error. */
+/** Why a text is not strict JSON, or what would be lost when it is read. A blank text has no error. */
 export function jsonErrorOf(text: string): string | null {
   if (text.trim() === '') return null;
   try {
     JSON.parse(text);
-    return null;
+    const key = repeatedKeyIn(text);
+    return key === undefined ? null : i18n.t('halden.config.repeatedKey', { key });
   } catch (error) {
     return messageOf(error);
   }
+}
+
+/** A key that stands twice in the same object of a valid text. Only its last value would count. */
+function repeatedKeyIn(text: string): string | undefined {
+  let count = 0;
+  // With a number in front, all keys are different.
+  const numbered = text.replace(/"((?:[^"\\]|\\.)*"\s*:)|"(?:[^"\\]|\\.)*"/g, (whole, key) =>
+    key === undefined ? whole : `"${count++} ${key}`,
+  );
+  let repeated: string | undefined;
+  JSON.parse(numbered, (_, value) => {
+    if (!isRecord(value)) return value;
+    const keys = Object.keys(value).map((key) => key.replace(/^\d+ /, ''));
+    repeated ??= keys.find((key, index) => keys.indexOf(key) !== index);
+    return value;
+  });
+  return repeated;
 }

@@ -8,6 +8,7 @@ export const config: Translated<typeof zh> = {
   save: 'Save',
   saved: 'Saved to current workspace .zarn/zarn.jsonc, reload engine as needed',
   readFailed: 'Read failed',
+  repeatedKey: '“{{key}}” stands twice in the same place, and only the last one would count. Please merge them.',
   folderMissing:
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and try again.',
   jsonInvalid: 'JSON Invalid: {{msg}}',

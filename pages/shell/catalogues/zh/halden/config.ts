@@ -5,6 +5,7 @@ export const config = {
   save: '保存',
   saved: '已保存到当前工作区 .zarn/zarn.jsonc，请按需重载引擎',
   readFailed: '读取失败',
+  repeatedKey: '“{{key}}”在同一层出现了两次，只有最后一个会生效。请合并为一个。',
   folderMissing: '找不到项目文件夹 {{folder}}。请连接它所在的磁盘，或恢复文件夹的名称，然后重试。',
   jsonInvalid: 'JSON 无效: {{msg}}',
   unsaved: '未保存',
