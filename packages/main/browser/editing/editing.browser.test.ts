@@ -378,6 +378,15 @@ test('edits that could not be saved are at risk after edit mode has ended, and s
   expect([await answer, tab.holdsUnsentText]).toEqual([expect.anything(), false]);
 });
 
+test('a chosen style would be lost with the tab until it is saved', async () => {
+  const { typedText, ask, pick } = await editing(documentOf('<p>old</p>'));
+  const { selector } = await pick('p');
+  await ask('ApplyStyle', { selector, property: 'color', value: '#ff0000' });
+  expect(typedText.holdsUnsentText).toBe(true);
+  await ask('AutoSaveHtml');
+  expect(typedText.holdsUnsentText).toBe(false);
+});
+
 test('an agent that needs a tab does not close the page that the user is editing, also when all is saved', async () => {
   const { manager, typedText, ask, pick, type } = await editing(documentOf('<p>old</p>'));
   const { manager: tabs } = testBrowser();
