@@ -54,6 +54,8 @@ export interface BrowserTabActions {
   'browser:closeTab': Scoped<{ tabId: string }>;
   /** Whether the user would lose text with this tab, with the tabs of this session, or with all tabs of all workspaces. */
   'browser:holdsUnsentText': Request<{ tabId?: string; sessionId?: string }, { holdsText: boolean }>;
+  /** Whether the tab shows edits that could not be saved when the user left edit mode. */
+  'browser:holdsUnsavedEdits': Request<{ tabId: string }, { holdsEdits: boolean }>;
   'browser:switchTab': Scoped<{ tabId: string }>;
   'browser:listTabs': ScopeOnly<(BrowserTabSummary & { runtimeId: string })[]>;
   'browser:ensureAiTab': ScopeOnly<{ tabId: string }>;

@@ -10,7 +10,7 @@ const pageOf = (title: string) =>
   `<!DOCTYPE html>\n<html><head><meta charset="utf-8"><title>${title}</title></head><body><p style="margin: 0; height: 60px">${title}</p></body></html>`;
 
 it('saves everything that is typed into a page, and never overwrites a change from outside', async () => {
-  const { program, page, view, model, workspace } = await userWithScriptedModel();
+  const { program, page, view, model, work, workspace } = await userWithScriptedModel();
   const file = join(workspace.path, 'report.html');
   const saved = () => readFileSync(file, 'utf8');
   const panel = page.getByRole('region', { name: '侧边面板' });
@@ -77,6 +77,15 @@ it('saves everything that is typed into a page, and never overwrites a change fr
   writeFileSync(file, pageOf('second'));
   await page.keyboard.type('lost');
   await editPanel.getByRole('alert').getByText(CHANGED_OUTSIDE).waitFor();
+  await button('刷新').click();
+  await page.getByRole('button', { name: '继续填写' }).click();
+  // The text is still in the page when the user comes back to it, although edit mode has ended.
+  await work.sidebar.getByText('新任务', { exact: true }).click();
+  await panel.waitFor({ state: 'detached' });
+  await work.sidebar.getByText('Report', { exact: true }).click();
+  await button('编辑').waitFor();
+  await button('关闭 first').click();
+  await page.getByRole('button', { name: '继续填写' }).click();
   await button('刷新').click();
   await page.getByRole('button', { name: '放弃' }).click();
   await shows('second');

@@ -9,6 +9,7 @@ import {
   type EditSaveResult,
 } from '@velmor/shared/page-editing';
 import type { BrowserTabRecord } from '../tabs/browser-tab.ts';
+import { hasSentText } from '../tabs/sent-text.ts';
 import { checkEditSelector, checkStyle, normalizePickedElement } from './edit-checks.ts';
 import { checkEditEligibility } from './edit-eligibility.ts';
 import { checkUnchanged, type EditSession, replaceEditedFile, sha256Hex } from './edited-file.ts';
@@ -29,7 +30,7 @@ export interface EditRequest {
   url: string;
   workspacePath: string;
   webContents: EditedPage;
-  tab: Pick<BrowserTabRecord, 'hasUserText' | 'isEdited'>;
+  tab: BrowserTabRecord;
 }
 
 interface OpenSession extends EditSession, Pick<EditRequest, 'workspacePath' | 'webContents' | 'tab'> {}
@@ -97,6 +98,12 @@ export class EditModeController {
       if (!exit) return;
       // The panel may close without finishing the element. No save would follow what the user types then.
       await this.finishCurrentElement(webContents).catch(ignorePageFailure);
+      const session = this.sessions.get(key);
+      // Unsaved edits stay in the page, but in no field that `hasSentText` could find.
+      if (session && (await callDocument(webContents, 'isDirty').catch(ignorePageFailure)) === true) {
+        session.tab.hasUnsavedEdits = true;
+        session.tab.hasUserText = session.hadUserText;
+      }
       this.endSession(key);
     });
   }
@@ -178,6 +185,7 @@ export class EditModeController {
 
     await giveFile(session, webContents);
     const sourceHash = await writeDocument(webContents, session, source);
+    session.tab.hasUnsavedEdits = false;
     if (this.sessions.get(key) === session) this.sessions.set(key, { ...session, sourceHash });
     await callDocument(webContents, 'noteSave', sourceHash, manual).catch(ignorePageFailure);
     return { sourceHash };
@@ -199,9 +207,13 @@ async function openSession(filePath: string, { webContents: page, tab }: EditReq
   const sourceHash = sha256Hex(await readFile(filePath));
   // A file that was moved here keeps its time of modification.
   const { mtimeMs, ctimeMs } = await stat(filePath);
-  const { loadedAt, savedHash } = fieldsOf(await callDocument(page, 'describeDocument'));
-  const isCurrent = savedHash === sourceHash || Math.max(mtimeMs, ctimeMs) < Number(loadedAt);
-  if (!isCurrent) await reload(page);
+  const { loadedAt, savedHash, readHash } = fieldsOf(await callDocument(page, 'describeDocument'));
+  const isCurrent = [savedHash, readHash].includes(sourceHash) || Math.max(mtimeMs, ctimeMs) < Number(loadedAt);
+  if (!isCurrent) {
+    // The user is told to reload the page, and the panel asks before it does so.
+    if (tab.holdsUnsentText && !(await hasSentText(page, tab))) throw new Error(EDIT_FAILURES.changedOutside);
+    await reload(page);
+  }
   const session = { filePath, sourceHash, hadUserText: tab.hasUserText };
   // A file that can't be edited gets no session, which leaves the reason on the screen.
   await giveFile(session, page);

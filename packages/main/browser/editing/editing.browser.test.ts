@@ -8,7 +8,9 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { eventually, TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
+import { BrowserTabRecord } from '../tabs/browser-tab.ts';
 import { browserRuntimeId } from '../tabs/runtime-id.ts';
+import { hasSentText } from '../tabs/sent-text.ts';
 import { MAX_TABS } from '../tabs/tab-limit.ts';
 import { testBrowser } from '../testing/test-browser.ts';
 import { registerEditActions } from './edit-actions.ts';
@@ -39,7 +41,7 @@ async function editing(content: string | Buffer) {
   await view.loadUrl(pathToFileURL(file).href);
   await view.debugger.attach('1.3');
   const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
-  const typedText = { hasUserText: false, isEdited: false };
+  const typedText = new BrowserTabRecord('mine', view.url, false, 'automation');
   const manager = {
     typedTextOf: () => typedText,
     getTabSummary: (id: string) => (id === 'tab' ? tab : null),
@@ -351,6 +353,38 @@ test('what is typed would be lost with the tab until it is saved, and the text o
   await form.type('new');
   await form.ask('AutoSaveHtml');
   expect([form.saved(), form.typedText.hasUserText]).toEqual([documentOf('<p>new</p>'), true]);
+});
+
+test('edits that could not be saved are at risk after edit mode has ended, and saved when it begins again', async () => {
+  const { file, view, typedText: tab, ask, pick, startPick, type, saved } = await editing(documentOf('<p>old</p>'));
+  const isAtRisk = async () => tab.holdsUnsentText && !(await hasSentText(view, tab));
+  await pick('p');
+  writeFileSync(file, 'by the agent');
+  await type('new');
+  tab.hasUserText = true;
+  expect((await ask('AutoSaveHtml')).msg).toBe(CHANGED_OUTSIDE);
+  await ask('FinishElement');
+  await ask('CancelPicker', { exit: true });
+  expect(await isAtRisk()).toBe(true);
+  // The page would have to be loaded again.
+  expect((await ask('PickElement')).msg).toBe(CHANGED_OUTSIDE);
+  expect(await view.runScript('document.body.textContent')).toContain('new');
+
+  writeFileSync(file, documentOf('<p>old</p>'));
+  const { answer } = await startPick();
+  await ask('AutoSaveHtml');
+  expect([saved(), await isAtRisk()]).toEqual([documentOf('<p>new</p>'), false]);
+  await ask('CancelPicker', { exit: true });
+  expect([await answer, tab.holdsUnsentText]).toEqual([expect.anything(), false]);
+});
+
+test('a chosen style would be lost with the tab until it is saved', async () => {
+  const { typedText, ask, pick } = await editing(documentOf('<p>old</p>'));
+  const { selector } = await pick('p');
+  await ask('ApplyStyle', { selector, property: 'color', value: '#ff0000' });
+  expect(typedText.holdsUnsentText).toBe(true);
+  await ask('AutoSaveHtml');
+  expect(typedText.holdsUnsentText).toBe(false);
 });
 
 test('an agent that needs a tab does not close the page that the user is editing, also when all is saved', async () => {

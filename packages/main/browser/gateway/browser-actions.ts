@@ -128,6 +128,10 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
     const tabId = required('tabId', params.tabId);
     if (!scopes.resolveScopeViewManager(params).switchTab(tabId, params.sessionId)) fail('tab not found');
   });
+  serve('browser:holdsUnsavedEdits', (params) => {
+    const tabId = required('tabId', params.tabId);
+    return { holdsEdits: registry.list().some(({ viewManager }) => viewManager.typedTextOf(tabId)?.hasUnsavedEdits) };
+  });
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;
     const tabs = scopes.resolveScopeViewManager(scope).listTabs(scope.sessionId);

@@ -49,6 +49,8 @@ export class BrowserTabRecord {
   agentKnowsUserText = false;
   /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */
   isEdited = false;
+  /** The page shows edits of the user that are not in its file, because no save was possible when they left edit mode. */
+  hasUnsavedEdits = false;
   agentControlled = false;
   /**
    * Whether the page may load local files only from the workspace: from the creation of an agent's tab until the agent
@@ -83,12 +85,12 @@ export class BrowserTabRecord {
 
   /** Whether the user would lose a text with the page, their own or one that the agent has written for them. */
   get holdsUnsentText(): boolean {
-    return this.hasUserText || this.holdsFilledForm;
+    return this.hasUserText || this.hasUnsavedEdits || this.holdsFilledForm;
   }
 
   /** Whether the user would lose a text or their place in it with the page. */
   get holdsUserWork(): boolean {
-    return this.hasUserText || this.isEdited;
+    return this.hasUserText || this.hasUnsavedEdits || this.isEdited;
   }
 
   /** An agent tab that no session holds yet belongs to every session. */
@@ -108,6 +110,7 @@ export class BrowserTabRecord {
   forgetInput(): void {
     this.hasUserText = false;
     this.hasDrawing = false;
+    this.hasUnsavedEdits = false;
     this.hasAgentText = false;
   }
 

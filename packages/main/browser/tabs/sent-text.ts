@@ -32,9 +32,10 @@ const STATE_OF_FIELDS = `() => {
  */
 export async function hasSentText(
   page: Pick<PageView, 'runScript'>,
-  { typedAt, calledAt, hasDrawing }: Pick<BrowserTabRecord, 'typedAt' | 'calledAt' | 'hasDrawing'>,
+  { typedAt, calledAt, hasDrawing, hasUnsavedEdits }: BrowserTabRecord,
 ): Promise<boolean> {
-  if (hasDrawing) return false;
+  // Neither is in a field of the page.
+  if (hasDrawing || hasUnsavedEdits) return false;
   // A page that is busy or closing may still hold the text.
   const answer = page.runScript(`(${STATE_OF_FIELDS})()`).catch(() => 'filled');
   const state = await Promise.race([answer, sleep(ANSWER_LIMIT_MS, 'filled', { ref: false })]);

@@ -7,3 +7,8 @@ import { callQuietly } from './quiet-call.ts';
 export async function holdsUnsentText(where: { tabId?: string; sessionId?: string } = {}): Promise<boolean> {
   return (await callQuietly('browser:holdsUnsentText', where))?.data?.holdsText === true;
 }
+
+/** Whether this tab's page shows edits that could not be saved when edit mode ended. */
+export async function holdsUnsavedEdits(tabId: string): Promise<boolean> {
+  return (await callQuietly('browser:holdsUnsavedEdits', { tabId }))?.data?.holdsEdits === true;
+}

@@ -13,6 +13,8 @@ async function editing(firstPick: unknown = success(PICKED)) {
   vi.useFakeTimers();
   const sent: string[] = [];
   const answers: Record<string, (() => unknown) | undefined> = {};
+  /** Tabs with edits that could not be saved when edit mode ended. */
+  const unsavedTabs = new Set<string>();
   const picks = [firstPick];
   const names = ['ApplyStyle', 'AutoSaveHtml', 'FinishElement', 'CancelPicker'];
   const handlers = names.map((name) => {
@@ -26,6 +28,10 @@ async function editing(firstPick: unknown = success(PICKED)) {
     ...Object.fromEntries(handlers),
     'browser:editPickElement': () => picks.shift() ?? lateAnswer().handler(),
     'browser:holdsUnsentText': () => answers.HoldsUnsentText?.() ?? success({ holdsText: false }),
+    'browser:holdsUnsavedEdits': (params) => {
+      const { tabId } = params as { tabId: string };
+      return success({ holdsEdits: unsavedTabs.has(tabId) });
+    },
   });
   const onTabGone = vi.fn();
   const mayDiscard = vi.fn(async () => true);
@@ -33,7 +39,7 @@ async function editing(firstPick: unknown = success(PICKED)) {
   onTestFinished(() => void vi.useRealTimers());
   mode.start(TAB, SCOPE);
   await vi.advanceTimersByTimeAsync(0);
-  return { mode, host, sent, answers, onTabGone, mayDiscard, view: mode.view.getState };
+  return { mode, host, sent, answers, unsavedTabs, onTabGone, mayDiscard, view: mode.view.getState };
 }
 
 test('style changes show at once, go out one at a time, and are saved after the last', async () => {
@@ -104,19 +110,23 @@ test('a reload asks before it discards typed text that can never be saved', asyn
   expect(mayDiscard).toHaveBeenCalledTimes(2);
 });
 
-test('a reload also asks when edit mode has ended without a save, and not again once the page is gone', async () => {
-  const { mode, answers, mayDiscard, view } = await editing();
+test('a reload also asks when edit mode has ended without a save, also in a new panel', async () => {
+  const { mode, answers, unsavedTabs, mayDiscard, view } = await editing();
+  unsavedTabs.add(TAB.id);
   answers.AutoSaveHtml = () => failure(EDIT_FAILURES.changedOutside);
   answers.HoldsUnsentText = () => success({ holdsText: true });
   await vi.advanceTimersByTimeAsync(250);
   await mode.exitByToggle();
   await mode.exitByToggle();
   expect(view().isEditing).toBe(false);
-  expect(await mode.exitForCommand('reload', 'other')).toBe(true);
+  mode.dispose();
+  const next = new EditMode(vi.fn(), mayDiscard);
+  expect(await next.exitForCommand('reload', 'other')).toBe(true);
   mayDiscard.mockResolvedValueOnce(false);
-  expect(await mode.exitForCommand('reload', TAB.id)).toBe(false);
-  expect(await mode.exitForCommand('reload', TAB.id)).toBe(true);
-  expect(await mode.exitForCommand('reload', TAB.id)).toBe(true);
+  expect(await next.exitForCommand('reload', TAB.id)).toBe(false);
+  expect(await next.exitForCommand('reload', TAB.id)).toBe(true);
+  unsavedTabs.clear();
+  expect(await next.exitForCommand('reload', TAB.id)).toBe(true);
   expect(mayDiscard).toHaveBeenCalledTimes(2);
 });
 

@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
-import { holdsUnsentText } from '../browser/unsent-text.ts';
+import { holdsUnsavedEdits, holdsUnsentText } from '../browser/unsent-text.ts';
 import type { PanelScope } from '../panel-scope.ts';
 
 const AUTO_SAVE_INTERVAL_MS = 250;
@@ -63,8 +63,6 @@ const OFF: EditView = { isEditing: false, target: null, editError: null };
 export class EditMode {
   readonly view = createStore<EditView>(() => OFF);
   private context: EditContext | null = null;
-  /** Tabs whose edits could not be saved when edit mode ended. They are still in the page. */
-  private readonly unsavedTabs = new Set<string>();
   /** The requests that end the last stay. They would end the next one too, if it began before them. */
   private leaving: Promise<unknown> = Promise.resolve();
 
@@ -142,11 +140,9 @@ export class EditMode {
     const context = this.context?.tabId === tabId ? this.context : null;
     // A reload is the way out of a file that has changed outside.
     const discard = action === 'reload' && context?.cannotSave === true;
-    const losesEdits = discard || (!context && this.unsavedTabs.has(tabId));
+    const losesEdits = discard || (!context && (await holdsUnsavedEdits(tabId)));
     if (losesEdits && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
-    if (context && !(await this.exitEditMode({ discard }))) return false;
-    this.unsavedTabs.delete(tabId);
-    return true;
+    return !context || this.exitEditMode({ discard });
   }
 
   /** Leaves edit mode when its tab, page or session is no longer the one shown. */
@@ -254,7 +250,6 @@ export class EditMode {
     if (this.context !== context) return false;
     clearInterval(context.timer);
     this.context = null;
-    if (context.cannotSave) this.unsavedTabs.add(context.tabId);
     if (resetView) this.view.setState(OFF);
     return true;
   }

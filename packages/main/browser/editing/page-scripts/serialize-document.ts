@@ -51,9 +51,9 @@ export function noteSave(hash: string, manual: boolean): void {
   if (manual) endInlineEditing();
 }
 
+/** Edits that could not be saved stay in the page, and are saved if the user comes back to edit mode. */
 export function finishInlineEditScript(): true {
   endInlineEditing();
   page.__velmorBrowserEditUndo = [];
-  page.__velmorBrowserEditDirty = false;
   return true;
 }
