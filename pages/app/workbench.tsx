@@ -2,6 +2,7 @@ import { Outlet, useLocation } from 'react-router';
 import { arrangementOf } from '../shell/base/route-arrangement.ts';
 import { KitProvider } from '../shell/kit/kit-provider.tsx';
 import { useLostFocus } from '../shell/kit/lost-focus.ts';
+import { useUndoOnlyInFocus } from '../shell/kit/undo-in-focus.ts';
 import { MainFrame } from './frame/main-frame.tsx';
 import { WindowControls } from './frame/window-controls.tsx';
 import { ConfigPromptDialogs } from './service/config-prompt-dialogs.tsx';
@@ -10,6 +11,7 @@ import { ConfigPromptDialogs } from './service/config-prompt-dialogs.tsx';
 export function Workbench() {
   const arrangement = arrangementOf(useLocation().pathname);
   useLostFocus();
+  useUndoOnlyInFocus();
   return (
     <KitProvider>
       {arrangement === 'bare' ? <Outlet /> : <SignedInLayout framed={arrangement === 'framed'} />}

@@ -263,6 +263,38 @@ describe('the mention editor', () => {
     expect((await composer.content()).trim()).toBe('abbbcd');
   });
 
+  it('loses no text when Ctrl+Z is pressed elsewhere, and then still undoes it', async () => {
+    const { page, model, view } = await userWithScriptedModel();
+    model.reply('An answer.');
+    await view.start('A question');
+    await view.says('An answer.');
+    await view.idle();
+    const { keyboard } = page;
+    const search = view.main.getByRole('search').locator('input');
+    const texts = async () => [await view.editor.textContent(), await search.inputValue()];
+    await view.editor.click();
+    await keyboard.type('prompt');
+    await keyboard.press('Control+f');
+    await search.waitFor();
+    await keyboard.press('Control+z');
+    expect(await texts()).toEqual(['prompt', '']);
+
+    await keyboard.insertText('word');
+    await keyboard.press('Tab');
+    expect(await page.evaluate('document.activeElement.tagName')).toBe('BUTTON');
+    await keyboard.press('Control+z');
+    expect(await texts()).toEqual(['prompt', 'word']);
+    await search.focus();
+    await keyboard.press('Control+z');
+    expect(await texts()).toEqual(['prompt', '']);
+    await view.editor.focus();
+    await keyboard.press('Control+z');
+    expect(await texts()).toEqual(['', '']);
+    await view.main.getByRole('search').getByRole('button').last().focus();
+    await keyboard.press('Control+Shift+z');
+    expect(await texts()).toEqual(['', '']);
+  });
+
   it('puts a dropped file and a dropped text where they are dropped, whatever the caret was before', async () => {
     const { home, page } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
