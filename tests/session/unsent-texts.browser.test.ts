@@ -391,6 +391,9 @@ it('sends a begun task in the project for which it was written, whatever the use
   await rows.workspace(workspace.id).getByRole('button', { name: '新对话' }).first().click();
   await project(workspace.path, next);
   expect(await next.editor.innerText()).toBe('Compare the results');
+  await rows.createProject('Later');
+  await rows.dialog.waitFor({ state: 'detached' });
+  await project(workspace.path, next);
 });
 
 it('sends each text with the agent and the model for which it was written, also when it waits or comes back', async () => {

@@ -25,6 +25,7 @@ it('loads a configuration with comments and saves all its values, also across a 
   const save = settings.panel.getByRole('button', { name: '保存' });
 
   await page.keyboard.press('Control+,');
+  await settings.dialog.getByText('任务', { exact: true }).waitFor();
   await settings.show('配置');
   const loaded = await until('the configuration', () => editor.inputValue());
   expect(loaded).toBe(JSON.stringify(values, null, 2));

@@ -98,6 +98,16 @@ it('types into the composer after a project was created or chosen', async () => 
   await page.getByRole('menuitemradio', { name: 'Other' }).click();
   await typed.waitFor();
 
+  // A project that is created for a task only is not the selected one, neither here nor after a restart.
+  await picker.filter({ hasText: 'Other' }).click();
+  await page.getByRole('menuitem').last().click();
+  await page.keyboard.type('Side task');
+  await page.keyboard.press('Enter');
+  await picker.filter({ hasText: 'Side task' }).waitFor();
+  await sidebar.workspaceRow(other.id).and(page.locator('[aria-current="true"]')).waitFor();
+  await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId).toBe(other.id);
+  await typed.waitFor();
+
   const session = sidebar
     .session(await sidebar.addSession(other.id, 'Plan'))
     .getByRole('button')

@@ -26,6 +26,8 @@ async function signIn({
     listed: ids.map((id) => workspace(id)),
     bootstrap: { workspaces: ids.map((id) => workspace(id)), selectedId: 'b' },
     sessionReads: [] as string[],
+    /** What the host was told about the selection. */
+    selections: [] as unknown[],
   };
   const bodyOf = (url: string) => {
     const [, readWorkspace] = /workspace\/(\w+)\/sessions/.exec(url) ?? [];
@@ -35,7 +37,8 @@ async function signIn({
     return { items: url.includes('pending-permissions') ? pending : [] };
   };
   // Not a real response, whose body is read over timers that the test holds still.
-  vi.stubGlobal('fetch', async (url: string) => {
+  vi.stubGlobal('fetch', async (url: string, init?: RequestInit) => {
+    if (url === 'app://workspace/select') world.selections.push(JSON.parse(String(init?.body)));
     const text = JSON.stringify(bodyOf(url));
     return { ok: true, text: async () => text, json: async () => JSON.parse(text) };
   });
@@ -77,6 +80,7 @@ test('one start per sign-in loads the selection and its sessions, and later load
 test("the order and the user's choice stay while they are listed", async () => {
   const { world, state, order } = await signIn();
   state().setSelectedWsId('c');
+  expect(world.selections, 'for the next start').toEqual([{ workspaceId: 'c' }]);
   state().setSelectedSessionId('s');
   world.listed = ['d', 'c', 'b'].map((id) => workspace(id));
   world.bootstrap.workspaces = [workspace('b', { displayName: 'Named', isNew: true })];

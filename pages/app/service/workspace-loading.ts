@@ -1,6 +1,6 @@
 import type { ListedWorkspace } from '@velmor/shared/actions/workspace';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
-import { fetchWorkspaceBootstrap } from '../../shell/host/workspace-host-client.ts';
+import { fetchWorkspaceBootstrap, selectWorkspace } from '../../shell/host/workspace-host-client.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { hideStarterDefaultTask, keepWorkspaceOrder, mergeHostRecords } from '../../work-area/model/workspace-merge.ts';
 import { pickSelectedWorkspace } from '../../work-area/model/workspace-selection.ts';
@@ -18,9 +18,11 @@ export class WorkspaceLoader {
 
   constructor(private readonly store: ServiceStore) {}
 
+  /** The host remembers the choice for the next start of the page. */
   readonly select = (id: string): void => {
     this.userLocked = true;
     this.store.setState({ selectedWsId: id });
+    selectWorkspace(id).catch((error) => rendererLogger.warn('[WorkSidebar] workspaceSelect failed:', error));
   };
 
   /** Resolves to true when a list was published. A new load aborts the running one. */

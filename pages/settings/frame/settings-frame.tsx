@@ -14,6 +14,8 @@ export interface SettingsTab<Key extends string = string> {
 interface SettingsFrameProps<Key extends string> {
   tabs: readonly Pick<SettingsTab<Key>, 'key' | 'label'>[];
   current: Key;
+  /** The project whose settings these are. */
+  project?: string;
   onSelect(key: Key): void;
   onClose(): void;
   /** The page of the current tab. It fills the remaining height and scrolls itself. */
@@ -22,14 +24,23 @@ interface SettingsFrameProps<Key extends string> {
 
 /** The modal that the account settings and the workspace settings share. */
 export function SettingsFrame<Key extends string>(props: SettingsFrameProps<Key>) {
-  const { current, onSelect, onClose, children } = props;
+  const { current, project, onSelect, onClose, children } = props;
   const { t } = useTranslation();
   const tabs = props.tabs.map(({ key, label }) => ({ key, label: t(label) }));
   return (
     <Dialog bare title={t('settings.title')} width={900} onDismiss={onClose}>
-      <div aria-hidden="true" className="flex h-17 flex-col items-center gap-1 pt-4 text-title">
-        <Settings size={20} className="text-ink-2" />
-        {t('settings.title')}
+      <div className="flex h-17 flex-col items-center gap-1 px-12 pt-4 text-title">
+        <Settings size={20} className="shrink-0 text-ink-2" />
+        <div className="flex max-w-full gap-2">
+          <span aria-hidden="true" className="shrink-0">
+            {t('settings.title')}
+          </span>
+          {project && (
+            <span title={project} className="truncate text-ink-3">
+              {project}
+            </span>
+          )}
+        </div>
       </div>
       <IconButton title={t('common.close')} className="absolute top-3 right-3" onClick={onClose}>
         <X />

@@ -2,8 +2,11 @@ import { PackagingPage } from '../../digital-employee/packaging/packaging-page.t
 import { WorkspaceMcpPanel } from '../../extensions/mcp/workspace-mcp-panel.tsx';
 import { WorkspaceSkillsPanel } from '../../extensions/skills/workspace-skills-panel.tsx';
 import { AgentsPage } from '../../extensions/teams/agents-page.tsx';
+import { useTranslation } from '../../shell/base/translation.ts';
 import { leaveTypedForms } from '../../shell/kit/typed-input.ts';
+import { useHalden } from '../../shell/state/halden-context.ts';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
+import { distinctWorkspaceName } from '../../work-area/model/workspace-labels.ts';
 import { SettingsFrame, type SettingsTab } from '../frame/settings-frame.tsx';
 import { ProjectConfigEditor } from './project-config-editor.tsx';
 import { ServerStatusPage } from './server-status-page.tsx';
@@ -24,12 +27,19 @@ const TABS: SettingsTab[] = [
 const FALLBACK_TAB = AGENTS_TAB;
 
 export function WorkspaceSettings() {
+  const { t } = useTranslation();
   const { settingsTab, setSettingsTab, closeSettings } = useHaldenApp();
+  // The new task behind the dialog may be for another project.
+  const project = useHalden(({ workspaces, selectedWsId }) => {
+    const selected = workspaces.find(({ id }) => id === selectedWsId);
+    return selected && distinctWorkspaceName(selected, workspaces, t);
+  });
   const { key, Page } = settingsTabContent(settingsTab);
   return (
     <SettingsFrame
       tabs={TABS}
       current={key}
+      project={project}
       onSelect={(tab) => leaveTypedForms(() => setSettingsTab(tab))}
       onClose={() => leaveTypedForms(closeSettings)}
     >

@@ -95,7 +95,7 @@ export interface HaldenOperations {
   startService(): Promise<void>;
   /** Resolves to true when it published a list. Never rejects. */
   loadWorkspaces(): Promise<boolean>;
-  /** The user's own choice, which later loads keep. Leaves the selected session alone. */
+  /** The user's own choice, which later loads and the host keep. Leaves the selected session alone. */
   setSelectedWsId(id: string): void;
   setSelectedSessionId: Setter<'selectedSessionId'>;
   setConnectionStateById: Setter<'connectionStateById'>;

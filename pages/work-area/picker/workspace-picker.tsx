@@ -48,6 +48,9 @@ export function WorkspacePicker({ className, value, onChange, localOnly, disable
     const { client, loadWorkspaces } = halden.getState();
     if (!client) throw new Error(t('halden.serviceStartFailed'));
     const id = await createProject(client, name, folder);
+    // The host has selected the new project, with which the next start of the page would begin.
+    const { selectedWsId, setSelectedWsId } = halden.getState();
+    setSelectedWsId(selectedWsId);
     await loadWorkspaces();
     onChange?.(id);
   };

@@ -1,10 +1,9 @@
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
-import { selectWorkspace } from '../../shell/host/workspace-host-client.ts';
 import type { HaldenStore } from '../../shell/state/halden-context.ts';
 import { isDefaultTaskWorkspace, isPresetWorkspace } from '../model/workspace-labels.ts';
 
-/** Changes the selection of the work area, and informs the host and the other parts of the page. */
+/** Changes the selection of the work area, and informs the other parts of the page. */
 export class SidebarNavigation {
   constructor(
     private readonly halden: HaldenStore,
@@ -17,7 +16,6 @@ export class SidebarNavigation {
     if (workspaceId === selectedWsId) return;
     setSelectedSessionId(null);
     setSelectedWsId(workspaceId);
-    selectWorkspace(workspaceId).catch((error) => rendererLogger.warn('[WorkSidebar] workspaceSelect failed:', error));
   }
 
   async selectAndLoad(workspaceId: string): Promise<void> {

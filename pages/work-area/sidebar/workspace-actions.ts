@@ -1,6 +1,5 @@
 import type { CronJob } from '@velmor/shared/actions/cron';
 import { i18n } from '../../shell/base/translation.ts';
-import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { forgetWorkspace, renameWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
@@ -44,7 +43,6 @@ export class WorkspaceActions {
       const workspaceId = await createProject(client, name, folder);
       await loadWorkspaces();
       setSelectedSessionId(null);
-      dispatchWindowEvent('composer:chooseWorkspace', workspaceId);
       await this.navigation.selectAndLoad(workspaceId);
     } catch (error) {
       rendererLogger.error('[WorkSidebar] Failed to create workspace:', error);

@@ -2,7 +2,6 @@ import { useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import { useHalden } from '../../../shell/state/halden-context.ts';
-import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
 import type { KeptDrafts } from '../../editor/kept-drafts.ts';
 import type { Selection } from './use-selection.ts';
@@ -13,16 +12,13 @@ import type { Selection } from './use-selection.ts';
  * stays with its workspace, whose files it may name and whose rights the user knows.
  */
 export function usePromptTarget(selection: Selection, drafts: KeptDrafts) {
-  const { agentTeamDraft } = useHaldenApp();
   const { workspaceId: chosenId } = useStore(drafts.task);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session of the same workspace is a selection too.
   useLayoutEffect(() => drafts.noteSelection(selection.workspaceId, selection.sessionId), [drafts, selection.key]);
   useWindowEvent('composer:chooseWorkspace', drafts.chooseWorkspace);
-  // A team is summoned into the workspace for which it was chosen.
-  const teamChosen = agentTeamDraft?.workspaceId === selection.workspaceId;
   const chosen = useHalden(({ workspaces }) => workspaces.find(({ id }) => id === chosenId));
 
-  if (!chosen || teamChosen || selection.sessionId !== null) return selection;
+  if (!chosen || selection.sessionId !== null) return selection;
   return {
     ...selection,
     workspaceId: chosen.id,

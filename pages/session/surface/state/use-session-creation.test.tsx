@@ -18,7 +18,7 @@ import { useSessionCreation } from './use-session-creation.ts';
 const PROMPT = [{ type: 'text' as const, text: 'Hello' }];
 const DRAFT = { workspaceId: 'ws_1', slug: 'legal', version: '1', displayName: 'Legal' };
 
-function newSessionView() {
+function newSessionView(workspaces: object[] = []) {
   const client = {
     listSkills: async () => ({ items: [] }),
     createZarnSession: vi.fn(async () => ({ id: 'ses_new' })),
@@ -28,7 +28,7 @@ function newSessionView() {
   };
   const store = createStore((set) => ({
     client,
-    workspaces: [],
+    workspaces,
     workspaceGroups: [],
     selectedWsId: 'ws_1',
     selectedSessionId: null,
@@ -58,11 +58,13 @@ function newSessionView() {
     { wrapper },
   );
   const openSession = (id: string) => act(() => (store as HaldenStore).getState().setSelectedSessionId(id));
+  const selectWorkspace = (id: string) => act(() => (store as HaldenStore).getState().setSelectedWsId(id));
   return {
     client,
     result,
     noteFirstPrompt,
     openSession,
+    selectWorkspace,
     send: () => act(() => result.current.createSessionAndSend(PROMPT)),
   };
 }
@@ -189,6 +191,43 @@ test('a team is summoned once its MCP servers are there, and only once when its 
   expect(second).toMatchObject(['ws_1', 'ses_team', { agent: 'team-legal', messageID: expect.any(String) }]);
   expect(host.got('agentTeam:summon')).toEqual([DRAFT, DRAFT]);
   expect(result.current).toMatchObject({ key: 'ws_1::ses_team', app: { agentTeamDraft: null } });
+});
+
+test.each([
+  ['another project was chosen for the new task', 'local', 'ws_2'],
+  ['the new task was for a remote project, which has no teams', 'remote', 'ws_1'],
+])('a team that is chosen after %s runs where the composer says', async (_, workspaceType, runsIn) => {
+  const team = { session: { id: 'ses_team' }, team: { runtimeAgentId: 'team-legal' } };
+  const host = installTestHost({ 'agentTeam:summon': () => success(team) });
+  const projects = [
+    { id: 'ws_1', path: '/1' },
+    { id: 'ws_2', path: '/2', workspaceType },
+  ];
+  const { client, result, send } = newSessionView(projects);
+  act(() => result.current.drafts.chooseWorkspace('ws_2'));
+  act(() => result.current.app.setAgentTeamDraft(DRAFT));
+  expect(result.current.draft).toEqual({ ...DRAFT, workspaceId: runsIn });
+  expect(result.current.key, 'the selection').toBe('ws_1::');
+
+  expect(await send()).toBe(true);
+  expect(host.got('agentTeam:summon')).toEqual([{ ...DRAFT, workspaceId: runsIn }]);
+  expect(client.sessionPromptAsync.mock.calls[0]?.slice(0, 2)).toEqual([runsIn, 'ses_team']);
+  expect(result.current.key).toBe(`${runsIn}::ses_team`);
+});
+
+test('a team is not used for a text that was begun for another project than the team', async () => {
+  const host = installTestHost();
+  const { client, result, selectWorkspace } = newSessionView([{ id: 'ws_1' }, { id: 'ws_2' }]);
+  const field = new EditorField(document.createElement('div'), () => {});
+  act(() => result.current.app.setAgentTeamDraft(DRAFT));
+  selectWorkspace('ws_2');
+  act(() => result.current.drafts.show(null, field));
+  field.replaceAll('Hello');
+  selectWorkspace('ws_1');
+  expect(result.current.draft).toBeNull();
+  expect(await act(() => result.current.createSessionAndSend(PROMPT, 'ws_2'))).toBe(true);
+  expect(host.got('agentTeam:summon')).toEqual([]);
+  expect(client.sessionPromptAsync.mock.calls[0]?.[0]).toBe('ws_2');
 });
 
 test('the user need not wait for a team: another try joins the first, and meanwhile other tasks can start', async () => {

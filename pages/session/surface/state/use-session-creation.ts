@@ -57,7 +57,7 @@ export function useSessionCreation(
   runtime: Pick<RuntimeState, 'session' | 'messages'> & Pick<RuntimeOperations, 'noteFirstPrompt'>,
 ) {
   const halden = useHaldenStore();
-  const team = useTeamDraft(selection);
+  const team = useTeamDraft(setup);
   const { draft } = team;
   const { drafts } = setup.composerProps;
   const [preparing, setPreparing] = useState(false);
@@ -218,8 +218,18 @@ async function createSession(client: AgentServerClient, workspaceId: string, tit
 }
 
 /** The agent team that the user has chosen for the next session, and its summoning. */
-function useTeamDraft({ workspaceId, sessionId }: Selection) {
+function useTeamDraft({ target: { workspaceId, sessionId }, composerProps: { drafts } }: PromptSetup) {
+  const halden = useHaldenStore();
   const { agentTeamDraft, setAgentTeamDraft, openExtensionsPage } = useHaldenApp();
+  // The new task may be for another workspace than the selected one, with which a team is chosen. The team goes there: its
+  // agents must not run a text with the rights of another workspace. A remote workspace has no teams.
+  useEffect(() => {
+    const { workspaceId: taskId } = drafts.task.getState();
+    const ofTask = halden.getState().workspaces.find(({ id }) => id === taskId);
+    if (!agentTeamDraft || !ofTask || taskId === agentTeamDraft.workspaceId) return;
+    if (ofTask.workspaceType === 'remote') drafts.chooseWorkspace(agentTeamDraft.workspaceId);
+    else setAgentTeamDraft({ ...agentTeamDraft, workspaceId: taskId });
+  }, [agentTeamDraft, setAgentTeamDraft, drafts, halden]);
   const draft = !sessionId && agentTeamDraft?.workspaceId === workspaceId ? agentTeamDraft : null;
   const latestDraft = useRef(agentTeamDraft);
   useLayoutEffect(() => {
@@ -250,6 +260,8 @@ function useTeamDraft({ workspaceId, sessionId }: Selection) {
             message: issue.message,
             onManage() {
               setRequiredTeamMcps(issue.draft.workspaceId, issue.mcps);
+              // The page shows the servers of the selected workspace.
+              halden.getState().setSelectedWsId(issue.draft.workspaceId);
               openExtensionsPage('mcp');
             },
           }
