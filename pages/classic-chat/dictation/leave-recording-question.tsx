@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { useQuestion } from '../../shell/kit/confirm.tsx';
+import { useQuestion } from '../../shell/kit/question.ts';
 import { registerLeaveQuestion } from './active-recorder.ts';
 
 /** Asks before the user leaves a voice recording behind. Draws nothing by itself. */

@@ -1,6 +1,6 @@
 import { App, type ModalFuncProps } from 'antd';
 import { Info, TriangleAlert } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from '../base/translation.ts';
 import { OPEN_IN_PLACE } from './dialog.tsx';
 import { DialogLayer } from './escape.ts';
@@ -17,7 +17,7 @@ const NO_TIMED_FOCUS = { autoFocusButton: 'none' } as unknown as ModalFuncProps[
  */
 const CLOSABLE_AFTER_MS = 10_000;
 
-interface Confirmation {
+export interface Confirmation {
   title: string;
   /** A line break starts a new paragraph. */
   description?: string;
@@ -95,35 +95,6 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       focusable: NO_TIMED_FOCUS,
       // Given a promise, the kit could only be kept open by a rejection, which would end in the log as an error.
       onOk: (close) => void run(close),
-    });
-  };
-}
-
-type Question = Omit<Confirmation, 'onConfirm' | 'onCancel'>;
-
-/**
- * Gives a function that asks and resolves to whether the user agrees. While its last question is open, it does not ask
- * again and answers null.
- */
-export function useQuestion(): (question: Question) => Promise<boolean> | null {
-  const confirm = useConfirm();
-  const asking = useRef(false);
-  return (question) => {
-    if (asking.current) return null;
-    asking.current = true;
-    return new Promise((resolve) => {
-      const answer = (agreed: boolean) => {
-        asking.current = false;
-        resolve(agreed);
-      };
-      confirm({
-        ...question,
-        async onConfirm() {
-          answer(true);
-          return true;
-        },
-        onCancel: () => answer(false),
-      });
     });
   };
 }

@@ -2,7 +2,7 @@ import { useInsertionEffect, useState } from 'react';
 import { useStableCallback } from '../base/stable-callback.ts';
 import { useTranslation } from '../base/translation.ts';
 import { sendToHost } from '../host/page-bridge.ts';
-import { useQuestion } from './confirm.tsx';
+import { useQuestion } from './question.ts';
 
 /** Runs `close` at once while nothing would be lost, and else only if the user agrees to lose it. */
 type Leave = (close: () => void) => void;

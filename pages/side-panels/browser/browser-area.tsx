@@ -4,7 +4,7 @@ import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
-import { useQuestion } from '../../shell/kit/confirm.tsx';
+import { useQuestion } from '../../shell/kit/question.ts';
 import { BrowserEditPanel } from '../editing/browser-edit-panel.tsx';
 import { useEditMode } from '../editing/use-edit-mode.ts';
 import { destinationOf } from '../model/browser/browser-address.ts';
