@@ -39,7 +39,7 @@ async function editing(content: string | Buffer) {
   await view.loadUrl(pathToFileURL(file).href);
   await view.debugger.attach('1.3');
   const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
-  const typedText = { hasUserText: false, isEdited: false };
+  const typedText = { hasUserText: false, typedAt: 0, isEdited: false };
   const manager = {
     typedTextOf: () => typedText,
     getTabSummary: (id: string) => (id === 'tab' ? tab : null),
@@ -343,6 +343,14 @@ test('what is typed would be lost with the tab until it is saved, and the text o
   expect(typedText.hasUserText).toBe(false);
   writeFileSync(file, 'changed outside');
   await typeAndSave();
+  // Also at every moment of the next save, as the user may close the tab just then.
+  const saving = ask('AutoSaveHtml');
+  let isSaving = true;
+  void saving.finally(() => (isSaving = false));
+  while (isSaving) {
+    expect(typedText.hasUserText).toBe(true);
+    await new Promise(setImmediate);
+  }
   expect(typedText.hasUserText).toBe(true);
 
   const form = await editing(documentOf('<p>old</p>'));

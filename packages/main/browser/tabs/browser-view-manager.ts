@@ -337,7 +337,7 @@ export class BrowserViewManager {
   }
 
   /** For the edit mode, which stores in the page's file what the user types. */
-  typedTextOf(tabId: string): Pick<BrowserTabRecord, 'hasUserText' | 'isEdited'> | undefined {
+  typedTextOf(tabId: string): Pick<BrowserTabRecord, 'hasUserText' | 'typedAt' | 'isEdited'> | undefined {
     return this.tabs.get(tabId);
   }
 
