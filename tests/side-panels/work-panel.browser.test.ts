@@ -270,6 +270,12 @@ it('a tab that a page opens has the keyboard, so that a sign-in does not go to t
   await panel.shows('Order form');
   await expect.poll(() => page.evaluate('document.activeElement.localName')).toBe('page-view');
 
+  // The page keeps it when the user makes room for it.
+  await page.getByRole('button', { name: '收起', exact: true }).first().click();
+  await page.getByRole('separator', { name: '调整面板宽度' }).click();
+  for (const name of ['面板全屏', '退出全屏']) await panel.button(name).click();
+  expect(await page.evaluate('document.activeElement.localName')).toBe('page-view');
+
   // Not even when the page has lost the keyboard, as to the agent.
   await page.evaluate('document.activeElement.blur()');
   await page.keyboard.type('password');

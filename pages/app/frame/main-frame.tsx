@@ -86,6 +86,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
           ref={toggle}
           title={t(sideOpen ? 'common.collapse' : 'halden.expandSidebar')}
           aria-expanded={sideOpen}
+          data-layout-control
           onClick={toggleSidebar}
         >
           <PanelLeft />

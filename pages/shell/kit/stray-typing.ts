@@ -8,6 +8,8 @@ const OWN_KEYS = `:read-write, select, audio, video, [data-board-status], page-v
 /** Here a blank answers. */
 const REQUEST = '[data-request-card]';
 const WEB_PAGE = 'page-view';
+/** These only make room around a web page: pressed with the mouse, they leave it the keyboard. */
+const LAYOUT_CONTROL = '[role="separator"], [data-sidebar-resize-handle], [data-layout-control]';
 const TEXT_FIELD = 'input, textarea, [contenteditable]';
 
 let writesInWebPage = false;
@@ -57,9 +59,13 @@ export function useStrayTyping(hasDraft: boolean, focusField: () => unknown): vo
     window.addEventListener('keydown', (event) => onKey(event), options);
     const press = ({ target }: PointerEvent) => {
       movesByKeyboard.current = false;
-      writesInWebPage = isIn(target, WEB_PAGE);
+      if (!isIn(target, LAYOUT_CONTROL)) writesInWebPage = isIn(target, WEB_PAGE);
+    };
+    const keepFocus = (event: MouseEvent) => {
+      if (isIn(event.target, LAYOUT_CONTROL) && isIn(document.activeElement, WEB_PAGE)) event.preventDefault();
     };
     window.addEventListener('pointerdown', press, options);
+    window.addEventListener('mousedown', keepFocus, options);
     window.addEventListener('focusin', ({ target }) => (writesInWebPage ||= isIn(target, WEB_PAGE)), options);
     return () => listening.abort();
   }, []);

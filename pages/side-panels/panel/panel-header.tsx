@@ -67,6 +67,7 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
           size={28}
           hidden={covering && !fullscreen}
           title={t(fullscreen ? 'halden.filesPanel.exitFullscreen' : 'halden.filesPanel.enterFullscreen')}
+          data-layout-control
           onClick={state.toggleFullscreen}
         >
           {fullscreen ? <Minimize2 size={14} /> : <Maximize2 size={14} />}

@@ -12,6 +12,7 @@ const UNWANTED_FEATURES = [
   'SpareRendererForSitePerProcess',
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
+  // A page that comes back from this cache also raises no event for its document, which the views rely on.
   'BackForwardCache',
   // Pages of one site would share a process, and an endless loop in one would stop them all.
   'ProcessPerSiteUpToMainFrameThreshold',

@@ -76,6 +76,8 @@ export interface ViewCalls {
   createView(view: { partition: string; address: string }): number;
   destroyView(id: number): void;
   resizeView(view: { id: number; width: number; height: number }): void;
+  /** Whether the view has the keyboard. At first it has not. */
+  setViewKeyboard(view: { id: number; present: boolean }): void;
   /** A JPEG as base64, as soon as there is one that the page does not have. Null when there will be no more. */
   nextViewPicture(id: number): string | null;
   sendViewInput(event: { id: number; input: ViewInput }): void;

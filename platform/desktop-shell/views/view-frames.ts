@@ -41,6 +41,9 @@ interface FrameEvents {
 export class ViewFrames extends Emitter<FrameEvents> {
   /** The frames whose next document a link or a form leads to. */
   private readonly ledOn = new Set<string>();
+  /** The script contexts of the documents that exist now. */
+  private readonly contexts = new Map<ProtocolSession, Set<number>>();
+  private caretShown = false;
 
   constructor(
     private readonly target: PageTarget,
@@ -53,6 +56,16 @@ export class ViewFrames extends Emitter<FrameEvents> {
     return this.follow({ frameId: this.target.id, session: this.target.session, parent: null });
   }
 
+  /** A headless page always has the focus, also while the user types elsewhere. Only its caret can be hidden then. */
+  showCaret(shown: boolean): void {
+    this.caretShown = shown;
+    for (const [session, ids] of this.contexts) for (const id of ids) this.applyCaret(session, id);
+  }
+
+  private applyCaret(session: ProtocolSession, contextId: number): void {
+    session.post('Runtime.evaluate', { expression: `pageScript.showCaret(${this.caretShown})`, contextId });
+  }
+
   private follow(process: FrameProcess): Promise<unknown> {
     const { session } = process;
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -63,6 +76,16 @@ export class ViewFrames extends Emitter<FrameEvents> {
       }
       child.post('Runtime.runIfWaitingForDebugger');
     });
+    const contexts = new Set<number>();
+    this.contexts.set(session, contexts);
+    session.onEnd(() => this.contexts.delete(session));
+    session.on('Runtime.executionContextCreated', ({ context: { id, name } }) => {
+      if (name !== WORLD) return;
+      contexts.add(id);
+      if (this.caretShown) this.applyCaret(session, id);
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => contexts.delete(executionContextId));
+    session.on('Runtime.executionContextsCleared', () => contexts.clear());
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
       if (name === FRAME_BINDING) this.emit('report', { report: JSON.parse(payload), from: { process, contextId } });
     });

@@ -394,6 +394,34 @@ test.each(PLACES)(
   },
 );
 
+test.each(ALL_PLACES)('a field in %s shows its caret only while the view has the keyboard', async (place) => {
+  const { page, view, clickRow } = await show(
+    `<input value="ac"><script>
+      const field = document.querySelector('input');
+      let last = '';
+      setInterval(() => {
+        const { caretColor, outlineStyle } = getComputedStyle(field);
+        const caret = caretColor === 'rgba(0, 0, 0, 0)' ? 'no caret' : 'caret';
+        const state = [field.value, caret, outlineStyle].join();
+        if (state !== last) say(last = state);
+      }, 20);
+    </script>`,
+    place,
+  );
+  const shows = (state: string) =>
+    soon(async () => expect(await view.runScript(`heard.findLast((text) => text !== 'mouse')`)).toBe(state));
+  await shows('ac,no caret,none');
+  await clickRow(0);
+  await shows('ac,caret,auto');
+  for (const key of ['Home', 'ArrowRight']) await page.keyboard.press(key);
+  await page.locator('#after').focus();
+  await shows('ac,no caret,none');
+  // The user goes on where they were.
+  await page.locator('page-view').focus();
+  await page.keyboard.press('b');
+  await shows('abc,caret,auto');
+});
+
 test('Escape ends the full screen of a page, as in any browser, and then is the key of the page again', async () => {
   const { page, clickRow, hears } = await show(`
     <button onclick="nextElementSibling.requestFullscreen()"></button><p></p>

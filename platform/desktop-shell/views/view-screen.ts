@@ -88,6 +88,10 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     void this.applySize();
   }
 
+  setKeyboard(present: boolean): void {
+    this.needs.frames.showCaret(present);
+  }
+
   send(input: ViewInput): void {
     this.pictures.raiseRate();
     if ('mouse' in input) {

@@ -26,6 +26,7 @@ export class WindowViews {
       createView: ({ partition, address }) => this.embed(partition, address),
       destroyView: (id) => this.shown.get(id)?.view.destroy(),
       resizeView: async ({ id, ...size }) => (await screenOf(id))?.resize(size),
+      setViewKeyboard: async ({ id, present }) => (await screenOf(id))?.setKeyboard(present),
       nextViewPicture: async (id) => (await screenOf(id))?.nextPicture() ?? null,
       sendViewInput: async ({ id, input }) => (await screenOf(id))?.send(input),
       copyInView: async ({ id, command, by }) => (await screenOf(id))?.copy(command, by),

@@ -110,23 +110,16 @@ export class EditModeController {
 
   /** Writes what the user has changed to the page's file. An automatic save does so only after a change. */
   save(request: EditRequest, manual = true): Promise<EditSaveResult> {
-    const { key, tab } = request;
+    const { key, tab, webContents } = request;
     return this.inTurn(key, async () => {
       const session = this.sessions.get(key);
       if (!session) throw new Error(EDIT_FAILURES.sessionExpired);
-      const { hasUserText } = tab;
-      // Before the page is read: whatever the user types from now on sets it again.
-      tab.hasUserText = session.hadUserText;
-      try {
-        const result = await this.write(session, request, manual);
-        // Text that arrived after the start but before the page was read has been saved, too.
-        const isDirty = await callDocument(request.webContents, 'isDirty').catch(ignorePageFailure);
-        if (isDirty === false) tab.hasUserText = session.hadUserText;
-        return result;
-      } catch (error) {
-        tab.hasUserText ||= hasUserText;
-        throw error;
-      }
+      const result = await this.write(session, request, manual);
+      const { typedAt } = tab;
+      const isDirty = await callDocument(webContents, 'isDirty').catch(ignorePageFailure);
+      // Only now: whoever asks during the save must hear of the text, and the save may fail.
+      if (isDirty === false && tab.typedAt === typedAt) tab.hasUserText = session.hadUserText;
+      return result;
     });
   }
 

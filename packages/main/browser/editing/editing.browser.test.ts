@@ -345,6 +345,14 @@ test('what is typed would be lost with the tab until it is saved, and the text o
   expect(typedText.hasUserText).toBe(false);
   writeFileSync(file, 'changed outside');
   await typeAndSave();
+  // Also at every moment of the next save, as the user may close the tab just then.
+  const saving = ask('AutoSaveHtml');
+  let isSaving = true;
+  void saving.finally(() => (isSaving = false));
+  while (isSaving) {
+    expect(typedText.hasUserText).toBe(true);
+    await new Promise(setImmediate);
+  }
   expect(typedText.hasUserText).toBe(true);
 
   const form = await editing(documentOf('<p>old</p>'));
@@ -399,7 +407,7 @@ test('an agent that needs a tab does not close the page that the user is editing
   const openAgentTab = () => tabs.createTab({ isAiTab: true, activate: false });
   while (tabs.tabCount() < MAX_TABS) await openAgentTab();
   expect(await openAgentTab()).toBeNull();
-  expect(() => tabs.assertUserTextKnown(edited)).toThrow('The user has typed');
+  expect(() => tabs.assertUserTextKnown(edited, 'close')).toThrow('The user has typed');
 
   await ask('CancelPicker', { exit: true });
   expect(await openAgentTab()).not.toBeNull();

@@ -192,7 +192,7 @@ export class BrowserAutomationService {
   private close(context: BrowserToolContext, args: Arguments): { closed: true } {
     const { runtimeId, tabId } = this.leaseOf(context, args);
     const { viewManager } = this.runtimeOf(runtimeId);
-    viewManager.assertUserTextKnown(tabId);
+    viewManager.assertUserTextKnown(tabId, 'close');
     const closed = viewManager.closeTab(tabId);
     this.releaseTab(runtimeId, tabId);
     if (!closed) throw tabNotFound(tabId);
@@ -205,7 +205,7 @@ export class BrowserAutomationService {
     assertUserIdle();
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
     const page = this.livePageOf(viewManager, lease);
-    if (operation.replacesPage) viewManager.assertUserTextKnown(lease.tabId);
+    if (operation.textRisk) viewManager.assertUserTextKnown(lease.tabId, operation.textRisk);
     // The agent may come back after a long time.
     viewManager.markAgentTabActive(lease.tabId);
     if (operation.fillsForm) viewManager.noteAgentText(lease.tabId);

@@ -49,10 +49,16 @@ test.each([
   const page = testView();
   manager.registerSurfaceWebContents(tabId, page);
   const { pageHandle } = coordinator.claim(runtimeId, tabId, 'client', page);
-  const call = () =>
-    service.callTool({ runtimeId, clientId: 'client', mcpClient: true }, { name, arguments: { pageHandle, ...input } });
+  const context = { runtimeId, clientId: 'client', mcpClient: true };
+  const call = (tool = name, values: object = input) =>
+    service.callTool(context, { name: tool, arguments: { pageHandle, ...values } });
   page.tell('text-entered');
   await expect(call()).rejects.toThrow('The user has typed');
   expect(page.debugger.sendCommand).not.toHaveBeenCalled();
   expect(await call().catch(String)).not.toEqual(expect.stringContaining('The user has typed'));
+  // An agent that leaves the page to the user may still close it later, when it clears up.
+  for (const other of ['browser_reload', 'browser_navigate', 'browser_close']) {
+    await expect(call(other, { url: 'https://example.com/' })).rejects.toThrow('The user has typed');
+  }
+  expect(await call('browser_close')).toEqual({ closed: true });
 });

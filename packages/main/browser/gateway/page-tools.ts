@@ -3,7 +3,7 @@ import type { PageView } from '@velmor/desktop-shell';
 import { raceWithAbort } from '../driving/abort-race.ts';
 import { abortedError, BrowserAutomationError, invalidRequest, loadFailure } from '../driving/automation-errors.ts';
 import type { BrowserPageSession, ScreenshotFormat } from '../driving/page-session.ts';
-import { BLANK_URL } from '../tabs/browser-tab.ts';
+import { BLANK_URL, type TextRisk } from '../tabs/browser-tab.ts';
 import { checkFileUrl } from '../tabs/local-file-check.ts';
 import { ABORTED_LOAD } from '../tabs/tab-page-events.ts';
 import { jpegSize, pngSize } from './image-size.ts';
@@ -36,8 +36,8 @@ export interface PageOperation {
   timeoutMs: number;
   /** It only leads away from the shown page, so it is allowed on one that the agent may not read. */
   leavesPage?: boolean;
-  /** What the user has typed into the page is lost, or may be. */
-  replacesPage?: boolean;
+  /** How what the user has typed into the page is lost, or may be. */
+  textRisk?: TextRisk;
   /** It fills in a part of a form, which it does not send. */
   fillsForm?: boolean;
   run(access: PageAccess): Promise<object>;
@@ -89,7 +89,7 @@ function operation(run: PageOperation['run'], timeoutMs = OPERATION_TIMEOUT_MS):
  * user has written so far. Typing replaces the field's text.
  */
 function input(run: PageOperation['run']): PageOperation {
-  return { ...operation(run), replacesPage: true };
+  return { ...operation(run), textRisk: 'input' };
 }
 
 async function navigate(args: Arguments, workspace: () => string): Promise<PageOperation> {
@@ -100,7 +100,7 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
   return {
     timeoutMs: NAVIGATION_TIMEOUT_MS,
     leavesPage: true,
-    replacesPage: true,
+    textRisk: 'navigate',
     async run({ page, session, signal }) {
       session.invalidateReferences();
       const loading = page.loadUrl(url).catch((error: unknown) => Promise.reject(loadFailure(error, url)));
@@ -132,7 +132,7 @@ function reload(args: Arguments): PageOperation {
     }
     return { url: page.url || BLANK_URL };
   }, NAVIGATION_TIMEOUT_MS);
-  return { ...reloading, replacesPage: true };
+  return { ...reloading, textRisk: 'reload' };
 }
 
 function stopLoading(page: PageView, label: string): Error {

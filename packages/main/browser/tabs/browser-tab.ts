@@ -12,6 +12,9 @@ export const BLANK_URL = 'about:blank';
 /** A page can give itself a new address of two million characters every few milliseconds. */
 const MAX_SENT_URL_LENGTH = 32_000;
 
+/** What an agent may do to a page that costs the user the text in it. */
+export type TextRisk = 'input' | 'navigate' | 'reload' | 'close';
+
 export type TabEventSender = <Type extends BrowserEventType>(
   tab: BrowserTabRecord,
   type: Type,
@@ -45,8 +48,8 @@ export class BrowserTabRecord {
   calledAt = 0;
   /** The agent has written into the shown document. */
   hasAgentText = false;
-  /** The agent has been told of this text, and may now replace or close the page. */
-  agentKnowsUserText = false;
+  /** For which uses of the page the agent has been told of this text. It may now repeat them. */
+  readonly knownRisks = new Set<TextRisk>();
   /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */
   isEdited = false;
   /** The page shows edits of the user that are not in its file, because no save was possible when they left edit mode. */

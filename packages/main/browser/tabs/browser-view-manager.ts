@@ -12,7 +12,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import type { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
 import { BrowserAutomationError, runtimeReleasedError, tabClosedError } from '../driving/automation-errors.ts';
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
-import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
+import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender, type TextRisk } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
 import { withoutLogins } from './logged-address.ts';
 import { hasSentText } from './sent-text.ts';
@@ -312,12 +312,13 @@ export class BrowserViewManager {
 
   /**
    * Call this before the agent replaces or closes the page. Fails once for each text that the user has typed into it:
-   * only the agent can tell an unfinished form from a name with which they have signed in.
+   * only the agent can tell an unfinished form from a name with which they have signed in. An agent that has left the
+   * page to the user, and closes it later with its own tabs, is told again.
    */
-  assertUserTextKnown(tabId: string): void {
+  assertUserTextKnown(tabId: string, risk: TextRisk): void {
     const tab = this.tabs.get(tabId);
-    if (!tab?.holdsUserWork || tab.agentKnowsUserText) return;
-    tab.agentKnowsUserText = true;
+    if (!tab?.holdsUserWork || tab.knownRisks.has(risk)) return;
+    tab.knownRisks.add(risk);
     throw new BrowserAutomationError('USER_ACTIVE', 'The user has typed into this page, and would lose the text', {
       suggestedAction: 'open_new_tab',
     });

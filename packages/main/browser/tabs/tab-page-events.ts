@@ -73,7 +73,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     page.on('text-entered', () => {
       tab.hasUserText = true;
       tab.typedAt = Date.now();
-      tab.agentKnowsUserText = false;
+      tab.knownRisks.clear();
     }),
     page.on('drawing-changed', () => {
       tab.hasDrawing = true;
@@ -81,7 +81,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     page.on('text-restored', () => {
       tab.hasUserText = true;
       tab.typedAt = 0;
-      tab.agentKnowsUserText = false;
+      tab.knownRisks.clear();
     }),
     page.on('server-called', () => {
       tab.calledAt = Date.now();

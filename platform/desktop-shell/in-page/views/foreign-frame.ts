@@ -23,13 +23,19 @@ const FIELD_OR_PLAYER = 'input, textarea, select, video, audio';
 /** The fields of a form that are answered without typing. A slider is mostly part of a player. */
 const CHOICE = 'input[type="radio"], input[type="checkbox"], select';
 
+/** Without the keyboard, a text field shows neither its caret nor the browser's ring. Shadow roots inherit the first. */
+const NO_CARET = `:root, :read-write { caret-color: transparent !important }
+  :read-write:focus { outline: none !important }`;
+
 let reportedField: Field | null = null;
 let listening = new AbortController();
+let caretStyle: CSSStyleSheet | null = null;
 
 export function start(): void {
   listen();
   // Many editors fill their frame with `document.open()`, which removes all listeners but no observers.
   new MutationObserver(listen).observe(document, { childList: true });
+  showCaret(false);
 }
 
 function listen(): void {
@@ -55,6 +61,14 @@ function leaveFullScreen(event: KeyboardEvent): void {
   event.preventDefault();
   event.stopImmediatePropagation();
   void document.exitFullscreen();
+}
+
+/** Called by the host when the view gets or loses the keyboard. */
+export function showCaret(shown: boolean): void {
+  caretStyle ??= new CSSStyleSheet();
+  caretStyle.replaceSync(shown ? '' : NO_CARET);
+  // The page may have replaced the list.
+  if (!document.adoptedStyleSheets.includes(caretStyle)) document.adoptedStyleSheets.push(caretStyle);
 }
 
 /** Called by the host. Returns the field of the last report. */

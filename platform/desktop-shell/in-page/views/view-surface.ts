@@ -99,6 +99,8 @@ export class ViewSurface {
   }
 
   private reportSize(): void {
+    // They would stay where the field was.
+    this.popups.closeSuggestions();
     const { clientWidth: width, clientHeight: height } = this.element;
     if (width > 0 && height > 0) this.link.tell('resizeView', { id: this.id, width, height });
   }
@@ -152,7 +154,11 @@ export class ViewSurface {
       const text = type === 'keyUp' || withCommand ? undefined : textOf(key);
       this.send({ key: { type, text, ...input } });
     };
-    keyboard.onblur = () => this.popups.closeSuggestions();
+    keyboard.onfocus = () => this.link.tell('setViewKeyboard', { id: this.id, present: true });
+    keyboard.onblur = () => {
+      this.popups.closeSuggestions();
+      this.link.tell('setViewKeyboard', { id: this.id, present: false });
+    };
     keyboard.onkeydown = forward('keyDown');
     keyboard.onkeyup = forward('keyUp');
     keyboard.addEventListener('compositionupdate', ({ data }) => this.send({ composing: data }));
