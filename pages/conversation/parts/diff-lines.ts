@@ -5,9 +5,19 @@ export interface DiffLine {
   line: string;
 }
 
+/** Unchanged lines to show before and after each change, as git does. */
+const CONTEXT_LINES = 3;
+
 export function diffLinesOf({ patch, truncated, before, after }: SessionDiffEntry): DiffLine[] {
   if (patch) return readPatch(patch);
   return truncated ? [] : compareLines(linesOf(before), linesOf(after));
+}
+
+/** The lines to show, with their positions. Two whole texts are compared, so what is far from any change is left out. */
+export function shownLinesOf({ patch }: SessionDiffEntry, lines: DiffLine[]): (DiffLine & { position: number })[] {
+  const isNearChange = (position: number) =>
+    lines.slice(Math.max(0, position - CONTEXT_LINES), position + CONTEXT_LINES + 1).some(({ type }) => type !== 'ctx');
+  return lines.flatMap((line, position) => (patch || isNearChange(position) ? [{ ...line, position }] : []));
 }
 
 function readPatch(patch: string): DiffLine[] {
