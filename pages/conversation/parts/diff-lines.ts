@@ -5,12 +5,19 @@ export interface DiffLine {
   line: string;
 }
 
-/** How far the comparison of two texts looks for the line at which they agree again. */
-const LOOKAHEAD_LINES = 8;
+/** Unchanged lines to show before and after each change, as git does. */
+const CONTEXT_LINES = 3;
 
 export function diffLinesOf({ patch, truncated, before, after }: SessionDiffEntry): DiffLine[] {
   if (patch) return readPatch(patch);
   return truncated ? [] : compareLines(linesOf(before), linesOf(after));
+}
+
+/** The lines to show, with their positions. Two whole texts are compared, so what is far from any change is left out. */
+export function shownLinesOf({ patch }: SessionDiffEntry, lines: DiffLine[]): (DiffLine & { position: number })[] {
+  const isNearChange = (position: number) =>
+    lines.slice(Math.max(0, position - CONTEXT_LINES), position + CONTEXT_LINES + 1).some(({ type }) => type !== 'ctx');
+  return lines.flatMap((line, position) => (patch || isNearChange(position) ? [{ ...line, position }] : []));
 }
 
 function readPatch(patch: string): DiffLine[] {
@@ -25,39 +32,66 @@ function readPatch(patch: string): DiffLine[] {
   });
 }
 
+/** Marks as few lines as possible as changed. Where several places are possible, a change is put at the last one. */
 function compareLines(before: string[], after: string[]): DiffLine[] {
+  const isRemovable = findRemovableLines(before, after);
   const lines: DiffLine[] = [];
   let [oldAt, newAt] = [0, 0];
-  const take = (type: DiffLine['type'], count: number) => {
-    const taken = type === 'add' ? after.slice(newAt, newAt + count) : before.slice(oldAt, oldAt + count);
-    for (const line of taken) lines.push({ type, line });
-    if (type !== 'add') oldAt += count;
-    if (type !== 'del') newAt += count;
-  };
-
-  while (oldAt < before.length && newAt < after.length) {
-    const [oldLine = '', newLine = ''] = [before[oldAt], after[newAt]];
-    if (oldLine === newLine) {
-      take('ctx', 1);
-      continue;
-    }
-    const added = distanceTo(oldLine, after, newAt);
-    const removed = distanceTo(newLine, before, oldAt);
-    if (removed > 0 && (added === 0 || removed <= added)) take('del', removed);
-    else if (added > 0) take('add', added);
-    else {
-      take('del', 1);
-      take('add', 1);
-    }
+  while (oldAt < before.length || newAt < after.length) {
+    const [oldLine, newLine] = [before[oldAt], after[newAt]];
+    const type = oldLine === newLine ? 'ctx' : isRemovable(oldAt, newAt) ? 'del' : 'add';
+    lines.push({ type, line: (type === 'add' ? newLine : oldLine) ?? '' });
+    if (type !== 'add') oldAt += 1;
+    if (type !== 'del') newAt += 1;
   }
-  take('del', before.length - oldAt);
-  take('add', after.length - newAt);
   return lines;
 }
 
-/** 0 when the line is not among the next few. */
-function distanceTo(line: string, lines: string[], from: number): number {
-  return lines.slice(from + 1, from + 1 + LOOKAHEAD_LINES).indexOf(line) + 1;
+/**
+ * Tells whether the texts from these lines on have as many lines in common without the old line.
+ *
+ * This is the table of the longest common subsequence with one bit for each pair of lines, worked out 32 bits at a time
+ * (Hyyrö's bit-vector algorithm). The page waits for it, and it is quick however different the texts are.
+ */
+function findRemovableLines(before: string[], after: string[]): (oldAt: number, newAt: number) => boolean {
+  // The last old line has the lowest bit, because the carry of the addition has to run towards the first one.
+  const bitOf = (oldAt: number) => before.length - 1 - oldAt;
+  const words = Math.ceil(before.length / 32);
+  const places = new Map<string, Uint32Array>();
+  for (const [oldAt, line] of before.entries()) {
+    const bit = bitOf(oldAt);
+    const mask = places.get(line) ?? new Uint32Array(words);
+    mask[bit >>> 5] = (mask[bit >>> 5] ?? 0) | (1 << (bit & 31));
+    places.set(line, mask);
+  }
+
+  let row = new Uint32Array(words).fill(0xffffffff);
+  const rows = [row];
+  for (const line of after.toReversed()) {
+    const mask = places.get(line);
+    if (mask) row = nextRow(row, mask);
+    rows.push(row);
+  }
+  return (oldAt, newAt) => {
+    if (oldAt === before.length) return false;
+    const bit = bitOf(oldAt);
+    const word = rows[after.length - newAt]?.[bit >>> 5] ?? 0;
+    return (word & (1 << (bit & 31))) !== 0;
+  };
+}
+
+/** `(row + (row & mask)) | (row & ~mask)`, as one long number. */
+function nextRow(row: Uint32Array, mask: Uint32Array): Uint32Array<ArrayBuffer> {
+  const next = new Uint32Array(row.length);
+  let carry = 0;
+  for (let index = 0; index < row.length; index += 1) {
+    const bits = row[index] ?? 0;
+    const equal = mask[index] ?? 0;
+    const sum = bits + ((bits & equal) >>> 0) + carry;
+    carry = sum > 0xffffffff ? 1 : 0;
+    next[index] = sum | (bits & ~equal);
+  }
+  return next;
 }
 
 /** An empty text has no line, and a final line break starts none. */

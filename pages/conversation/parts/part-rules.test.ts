@@ -15,6 +15,11 @@ test.each([
   ['a changed line', { before: 'a\nb\nc', after: 'a\nx\nc' }, [' a', '-b', '+x', ' c']],
   ['an added line', { before: 'a\nc', after: 'a\nb\nc' }, [' a', '+b', ' c']],
   ['swapped lines, where the removal wins', { before: 'a\nb', after: 'b\na' }, ['-a', ' b', '+a']],
+  [
+    'a long insertion before lines that stay',
+    { before: 'f {\n}\n\ng {\n}\n', after: `f {\n}\n\nh {\n${'x\n'.repeat(10)}}\n\ng {\n}\n` },
+    [' f {', ' }', ' ', '+h {', ...Array(10).fill('+x'), '+}', '+', ' g {', ' }'],
+  ],
   ['a new file', { after: 'a\nb\n' }, ['+a', '+b']],
   ['a deleted file', { before: 'a\n' }, ['-a']],
   ['a truncated entry', { truncated: true }, []],
@@ -25,6 +30,16 @@ test.each([
   ],
 ])('the diff lines of %s', (_name, fields, lines) => {
   expect(diffLinesOf({ ...entry, ...fields }).map(({ type, line }) => SIGNS[type] + line)).toEqual(lines);
+});
+
+test('the diff of two long texts has no more changed lines than necessary', () => {
+  const before = Array.from({ length: 5000 }, (_, index) => `${index % 7 ? index : '}'}`);
+  const inserted = ['{', ...Array(10).fill('new'), '}'];
+  const after = before.flatMap((line, index) => (index % 40 ? [line] : [...inserted, line]));
+  const lines = diffLinesOf({ ...entry, before: before.join('\n'), after: after.join('\n') });
+  const side = (left: string) => lines.flatMap(({ type, line }) => (type === left ? [] : [line]));
+  expect([side('add'), side('del')]).toEqual([before, after]);
+  expect(lines.filter(({ type }) => type === 'del')).toEqual([]);
 });
 
 test.each([

@@ -60,6 +60,34 @@ test('a diff row shows 500 lines at most, and closing it shows the file in the s
   expect(container.querySelector('[data-diff-line]')).toBeNull();
 });
 
+test('a diff shows the changes of a long file, and counts the unchanged lines that it leaves out', () => {
+  const before = Array.from({ length: 1100 }, (_, index) => `line ${index + 1}`);
+  const after = before.with(9, 'ten').with(1089, 'late');
+  const texts = { before: before.join('\n'), after: after.join('\n') };
+  const diffs = [{ path: 'a.txt', ...texts, additions: 2, deletions: 2, deleted: false, truncated: false }];
+  const { container } = render(view({ type: 'session-diff', synthetic: true, receivedAt: 0, diffs }));
+  click(/本回合改动/);
+  click(/a\.txt/);
+  const shown = [...container.querySelectorAll('[data-diff-line]')].map(({ textContent }) => textContent);
+  const late = [
+    ' line 1087',
+    ' line 1088',
+    ' line 1089',
+    '-line 1090',
+    '+late',
+    ' line 1091',
+    ' line 1092',
+    ' line 1093',
+  ];
+  expect(shown).toHaveLength(16);
+  expect(shown.slice(8)).toEqual(late);
+  expect(screen.getAllByText(/已省略/).map(({ textContent }) => textContent)).toEqual([
+    '... 已省略 6 行',
+    '... 已省略 1073 行',
+    '... 已省略 7 行',
+  ]);
+});
+
 test('adjacent images form one grid of at most four tiles', () => {
   const image = file('file:///C:/a.png');
   const { container } = render(view(image, ' ', image, image, image, image, file('file:///a.pdf'), image));

@@ -1,10 +1,10 @@
 import { FileCog, Minus, Plus, TriangleAlert } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { Fragment, useMemo, useState } from 'react';
 import type { SessionDiffPart as DiffPart, SessionDiffEntry } from '../../session/model/runtime/message-model.ts';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
-import { diffLinesOf } from './diff-lines.ts';
+import { diffLinesOf, shownLinesOf } from './diff-lines.ts';
 import { BoxHeader, Chevron } from './disclosure.tsx';
 
 const MAX_SHOWN_LINES = 500;
@@ -82,24 +82,31 @@ function DiffView({ entry }: { entry: SessionDiffEntry }) {
 }
 
 function DiffLines({ entry }: { entry: SessionDiffEntry }) {
-  const { t } = useTranslation();
   const lines = useMemo(() => diffLinesOf(entry), [entry]);
+  const shown = useMemo(() => shownLinesOf(entry, lines).slice(0, MAX_SHOWN_LINES), [entry, lines]);
   if (lines.length === 0) return null;
-  const omitted = lines.length - MAX_SHOWN_LINES;
   return (
     <div className="max-h-100 overflow-auto border-line border-t bg-code py-1 -outline-offset-2">
       <pre className="w-max min-w-full select-text text-[11px]/[18px]">
-        {lines.slice(0, MAX_SHOWN_LINES).map(({ type, line }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a line has no identity but its position
-          <div key={index} data-diff-line={type} className={cn('px-3', LINE_LOOKS[type].row)}>
-            <span className={cn('inline-block w-4', LINE_LOOKS[type].signColor)}>{LINE_LOOKS[type].sign}</span>
-            {line}
-          </div>
+        {shown.map(({ type, line, position }, index) => (
+          <Fragment key={position}>
+            <OmittedLines count={position - (shown[index - 1]?.position ?? -1) - 1} />
+            <div data-diff-line={type} className={cn('px-3', LINE_LOOKS[type].row)}>
+              <span className={cn('inline-block w-4', LINE_LOOKS[type].signColor)}>{LINE_LOOKS[type].sign}</span>
+              {line}
+            </div>
+          </Fragment>
         ))}
       </pre>
-      {omitted > 0 && (
-        <p className="px-3 py-1 text-cap text-ink-3 italic">{t('sessionDiff.linesOmitted', { count: omitted })}</p>
-      )}
+      <OmittedLines count={lines.length - (shown.at(-1)?.position ?? -1) - 1} />
     </div>
+  );
+}
+
+function OmittedLines({ count }: { count: number }) {
+  const { t } = useTranslation();
+  if (count === 0) return null;
+  return (
+    <div className="px-3 py-1 font-sans text-cap text-ink-3 italic">{t('sessionDiff.linesOmitted', { count })}</div>
   );
 }
