@@ -20,6 +20,7 @@ it('sends a pasted picture with its question, but only after the upload, and kee
   await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', delayMs: 600_000 });
   await chat.field.fill('What is this?');
   await chat.field.press('Control+v');
+  await chat.field.press('Enter');
   const card = page.getByRole('button', { name: /^clipboard_\d+\.jpg/ });
   await card.waitFor();
   expect(temporaryFiles()).toEqual([[expect.stringMatching(/^clipboard_/), 0o600]]);

@@ -300,3 +300,26 @@ test('a drawing keeps its own styles beside another, in the zoom panel and in it
   await view.page.goto(`data:image/svg+xml;base64,${bytes.toString('base64')}`);
   expect(await paints()).toEqual([red]);
 });
+
+test('a drawing looks like its source: the lines of a text, gradients, markers and clipped shapes', async () => {
+  const source = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 300 200" width="100%">
+    <defs>
+      <linearGradient id="g" gradientUnits="userSpaceOnUse" x1="0" x2="300"><stop stop-color="red"/><stop offset="1"/></linearGradient>
+      <clipPath id="c" clipPathUnits="objectBoundingBox"><path clip-rule="evenodd" d="M0 0h1v1h-1zM.3 .3h.4v.4h-.4z"/></clipPath>
+      <marker id="m" markerUnits="userSpaceOnUse" markerWidth="9" markerHeight="9"><path d="M0 0h9v9z"/></marker>
+    </defs>
+    <text x="80" y="20" text-anchor="middle"><tspan x="80">one</tspan><tspan x="80" dy="1.2em">two</tspan></text>
+    <text x="20" y="70" textLength="110" lengthAdjust="spacingAndGlyphs" text-decoration="underline">three</text>
+    <text x="20" y="95" xml:space="preserve">a    b</text>
+    <rect x="160" width="90" height="60" fill="url(#g)"/>
+    <rect x="160" y="70" width="60" height="60" clip-path="url(#c)"/>
+    <path d="M20 120h90" stroke="blue" stroke-width="4" marker-end="url(#m)"/>
+    <circle cx="60" cy="165" r="20" pathLength="100" stroke-dasharray="25 75" stroke="green" stroke-width="8" fill="none"/>
+    <text x="160" y="170" display="none">hidden</text>
+  </svg>`;
+  await view.show(fence('svg', source));
+  const picture = () => view.page.locator('.velmor-svg-wrapper svg').screenshot();
+  const drawn = await picture();
+  await view.page.evaluate(`document.querySelector('.velmor-svg-wrapper svg').outerHTML = ${JSON.stringify(source)}`);
+  expect(drawn.equals(await picture())).toBe(true);
+});

@@ -53,6 +53,24 @@ test('a copied picture file is attached from its path, and any other picture as 
   expect(host.got('chatUploadFile')).toEqual([{ filePath: '/pictures/a.PNG' }, { filePath: image.filePath }]);
 });
 
+test('a question has to wait from the paste or the choice of a file until the list shows it', async () => {
+  const replies: ((reply: unknown) => void)[] = [];
+  const later = () => new Promise((reply) => replies.push(reply));
+  installTestHost({ clipboardUpload: later, chooseChatFile: later, chatUploadFile: () => new Promise(() => {}) });
+  const { result } = renderHook(useFileContext, { wrapper: FileProvider });
+  const state = () => [result.current.uploading, result.current.fileList.length];
+  const find = (filePath: string) =>
+    act(async () => replies.shift()?.(success({ filePath, fileExtension: 'jpg', fileSize: 1 })));
+
+  await act(async () => void result.current.handleClipboardUpload([]));
+  expect(state()).toEqual([true, 0]);
+  await act(async () => void result.current.handleFileUpload());
+  await find('/temp/pasted.jpg');
+  expect(state()).toEqual([true, 1]);
+  await find('/chosen.jpg');
+  expect(state()).toEqual([false, 2]);
+});
+
 test('uploaded files are still attached after a reload, except those that are gone', async () => {
   claimUnsentTexts('13800138000');
   const chosen = ['/kept.pdf', '/gone.pdf', '/unread.pdf'].map((filePath) => {

@@ -17,7 +17,7 @@ interface FileState {
   /** The attachments of the next question. */
   fileList: ChatAttachment[];
   setFileList(files: ChatAttachment[]): void;
-  /** True while the file that the user has chosen is being added. */
+  /** True while files are being chosen or pasted. After that `fileList` shows them, and which are being uploaded. */
   uploading: boolean;
   showPreview: boolean;
   setShowPreview(shown: boolean): void;
@@ -49,7 +49,8 @@ const NO_PREVIEW = { shown: false, name: '', url: '' };
 export function FileProvider({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const [fileList, setFileList] = useState(storedFiles);
-  const [uploading, setUploading] = useState(false);
+  /** Choices and pastes whose files are not in the list yet. */
+  const [unlisted, setUnlisted] = useState(0);
   const [preview, setPreview] = useState(NO_PREVIEW);
   /** The latest upload of each file in the list, by its path. */
   const uploads = useRef(new Map<string, symbol>());
@@ -95,6 +96,10 @@ export function FileProvider({ children }: { children: ReactNode }) {
       if (!data) return toast.error(msg);
       await addFile(data, isTemporary);
     };
+    const untilFound = <T,>(files: Promise<T>) => {
+      setUnlisted((count) => count + 1);
+      return files.finally(() => setUnlisted((count) => count - 1));
+    };
     const closePreview = () => {
       latestPreview.current += 1;
       setPreview(NO_PREVIEW);
@@ -108,23 +113,20 @@ export function FileProvider({ children }: { children: ReactNode }) {
         // another choice.
         if (choosing.current) return;
         choosing.current = true;
-        setUploading(true);
         try {
-          const choice = await classicChatApi.chooseChatFile().finally(() => {
+          const choice = await untilFound(classicChatApi.chooseChatFile()).finally(() => {
             choosing.current = false;
           });
           await addChosenFile(choice);
         } catch (error) {
           logged(error);
           toast.error(t('fileOps.uploadFailed'));
-        } finally {
-          setUploading(false);
         }
       },
       async handleClipboardUpload(pictures: readonly File[]) {
         try {
-          const copied = (await Promise.all(pictures.map(copiedFile))).filter((file) => file !== null);
-          if (copied.length === 0) return await addChosenFile(await classicChatApi.clipboardUpload(), true);
+          const copied = await untilFound(copiedFiles(pictures));
+          if (!Array.isArray(copied)) return await addChosenFile(copied, true);
           const accepted = copied.filter(
             ({ filePath, fileSize }) => ACCEPTED_PICTURE.test(filePath) && fileSize <= LARGEST_FILE_BYTES,
           );
@@ -166,8 +168,8 @@ export function FileProvider({ children }: { children: ReactNode }) {
 
   const state = useMemo<FileState>(() => {
     const { shown: showPreview, name: imageName, url: imageUrl } = preview;
-    return { ...operations, fileList, uploading, showPreview, imageName, imageUrl };
-  }, [operations, fileList, uploading, preview]);
+    return { ...operations, fileList, uploading: unlisted > 0, showPreview, imageName, imageUrl };
+  }, [operations, fileList, unlisted, preview]);
   return <FileContext value={state}>{children}</FileContext>;
 }
 
@@ -191,7 +193,13 @@ async function missingFiles(files: ChatAttachment[]): Promise<ChatAttachment[]> 
   return own.filter(({ filePath }) => data?.[filePath] === false);
 }
 
-/** Null for a picture without a file, such as a screenshot. The host reads it from the clipboard. */
+/** The copied picture files. Without any, the host's reply with the image from the clipboard, such as a screenshot. */
+async function copiedFiles(pictures: readonly File[]) {
+  const files = (await Promise.all(pictures.map(copiedFile))).filter((file) => file !== null);
+  return files.length > 0 ? files : classicChatApi.clipboardUpload();
+}
+
+/** Null for a picture without a file. */
 async function copiedFile(picture: File): Promise<ImageFile | null> {
   const filePath = await classicChatApi.localPathOf(picture);
   const { name: originalName, size: fileSize } = picture;

@@ -11,10 +11,14 @@ const ELEMENTS = byLowerCase(`svg g defs marker clipPath linearGradient radialGr
 
 /** "xmlns" is not copied: the serialiser writes it. */
 const ATTRIBUTES = byLowerCase(`viewBox preserveAspectRatio id role aria-label class style x y x1 y1 x2 y2 cx cy r rx ry
-  width height d points transform fill fill-opacity fill-rule stroke stroke-width stroke-linecap stroke-linejoin
-  stroke-dasharray stroke-dashoffset stroke-opacity opacity font-family font-size font-weight font-style text-anchor
-  dominant-baseline letter-spacing marker-start marker-mid marker-end refX refY markerWidth markerHeight orient offset
-  stop-color stop-opacity clip-path`);
+  width height d points pathLength transform transform-origin color display visibility overflow
+  fill fill-opacity fill-rule stroke stroke-width stroke-linecap stroke-linejoin stroke-miterlimit stroke-dasharray
+  stroke-dashoffset stroke-opacity opacity paint-order vector-effect
+  font-family font-size font-weight font-style font-variant text-anchor text-decoration letter-spacing word-spacing
+  dominant-baseline alignment-baseline baseline-shift writing-mode dx dy rotate textLength lengthAdjust xml:space
+  marker-start marker-mid marker-end refX refY markerWidth markerHeight markerUnits orient
+  gradientUnits gradientTransform spreadMethod fx fy fr offset stop-color stop-opacity
+  clip-path clip-rule clipPathUnits`);
 
 /** An unclosed section runs to the end, so that many openers do not each scan the whole text. */
 const SECTION_OR_REFERENCE =

@@ -74,6 +74,9 @@ describe('formulas', () => {
     ['a $$ and a $ stay', [], 0],
     ['The budget holds $1,200 and $3,400. $5 now, $7 next year; $5/$7. But $x$ and $5$.', ['x', '5'], 0],
     ['$200 je m², also 100$ mehr, but $2 x$ and $3 \\text{ apples}$', ['2 x', '3 \\text{ apples}'], 0],
+    ['单价为$5，数量为$x$；每月$200，或者100$。', ['x'], 0],
+    ['每个$5买$n$个，汇率$1=7元，共$\\alpha$元。', ['n', '\\alpha'], 0],
+    ['共$5元$，取$3个$A类，$2x$和$y$。', ['5元', '3个', '2x', 'y'], 0],
     ['`\\(a\\)`\n\n    \\[b\\]\n\n~~~\n$\\sqrt x$\n~~~', [], 0],
     ['[see $x$](https://a.com)', ['x'], 0],
     [

@@ -63,7 +63,9 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   if (/\s/.test(src.charAt(pos + 1) + src.charAt(end - 1)) || /\d/.test(src.charAt(end + 1))) return false;
   // As in "$200 per month, or 100$"
   const content = src.slice(pos + 1, end);
-  if (/^\d/.test(content) && isOrdinaryText(content, '\\(')) return false;
+  if (/^\d/.test(content) && (isOrdinaryText(content, '\\(') || isChineseText(content, src.slice(end + 1, posMax)))) {
+    return false;
+  }
 
   if (!silent) {
     if (end === pos + 1) state.pending += '$$';
@@ -93,6 +95,17 @@ function bracketMath(state: StateInline, silent: boolean): boolean {
 function isOrdinaryText(content: string, opener: string): boolean {
   if (FORMULA_SIGN.test(content)) return false;
   return opener === '\\[' ? content === '' || WORD.test(content) : /\s/.test(content) && WORD.test(content);
+}
+
+/**
+ * Chinese has no blanks, which tell an English sentence after an amount from a formula.
+ * @param rest The text after the second sign.
+ */
+function isChineseText(content: string, rest: string): boolean {
+  // As in "$5，数量为$x$", but not in "$5元$"
+  if (/\p{Script=Han}/u.test(content) && /[，。；：、（]/.test(content) && !FORMULA_SIGN.test(content)) return true;
+  // As in "$5买$n$个": the second sign begins a formula.
+  return /[\p{Script=Han}，。；：、（]$/u.test(content) && /^(?=[\p{L}\\])[^$\p{Script=Han}]+\$/u.test(rest);
 }
 
 function blockMath(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
