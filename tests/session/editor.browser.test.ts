@@ -293,6 +293,17 @@ describe('the mention editor', () => {
     await view.main.getByRole('search').getByRole('button').last().focus();
     await keyboard.press('Control+Shift+z');
     expect(await texts()).toEqual(['', '']);
+
+    // Behind a step of the second field, those of the first one would be out of reach.
+    await page.evaluate('document.body.append(...[1, 2].map(() => document.createElement("textarea")))');
+    const [first, second] = [page.locator('body > textarea').first(), page.locator('body > textarea').last()];
+    for (const field of [first, second]) {
+      await field.focus();
+      await keyboard.insertText('text');
+    }
+    await first.focus();
+    for (const _ of ['second', 'first']) await keyboard.press('Control+z');
+    expect([await first.inputValue(), await second.inputValue()]).toEqual(['', '']);
   });
 
   it('puts a dropped file and a dropped text where they are dropped, whatever the caret was before', async () => {
