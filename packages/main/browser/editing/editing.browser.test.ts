@@ -407,7 +407,7 @@ test('an agent that needs a tab does not close the page that the user is editing
   const openAgentTab = () => tabs.createTab({ isAiTab: true, activate: false });
   while (tabs.tabCount() < MAX_TABS) await openAgentTab();
   expect(await openAgentTab()).toBeNull();
-  expect(() => tabs.assertUserTextKnown(edited, 'close')).toThrow('The user has typed');
+  await expect(tabs.assertUserTextKnown(edited, 'close')).rejects.toThrow('The user has typed');
 
   await ask('CancelPicker', { exit: true });
   expect(await openAgentTab()).not.toBeNull();

@@ -189,23 +189,23 @@ export class BrowserAutomationService {
     return { released };
   }
 
-  private close(context: BrowserToolContext, args: Arguments): { closed: true } {
+  private async close(context: BrowserToolContext, args: Arguments): Promise<{ closed: true }> {
     const { runtimeId, tabId } = this.leaseOf(context, args);
     const { viewManager } = this.runtimeOf(runtimeId);
-    viewManager.assertUserTextKnown(tabId, 'close');
+    await viewManager.assertUserTextKnown(tabId, 'close');
     const closed = viewManager.closeTab(tabId);
     this.releaseTab(runtimeId, tabId);
     if (!closed) throw tabNotFound(tabId);
     return { closed };
   }
 
-  private runOnPage(context: BrowserToolContext, args: Arguments, operation: PageOperation): Promise<object> {
+  private async runOnPage(context: BrowserToolContext, args: Arguments, operation: PageOperation): Promise<object> {
     const lease = this.leaseOf(context, args);
     const assertUserIdle = () => this.userActivity.assertAvailable(tabKeyOf(lease.runtimeId, lease.tabId));
     assertUserIdle();
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
+    if (operation.textRisk) await viewManager.assertUserTextKnown(lease.tabId, operation.textRisk);
     const page = this.livePageOf(viewManager, lease);
-    if (operation.textRisk) viewManager.assertUserTextKnown(lease.tabId, operation.textRisk);
     // The agent may come back after a long time.
     viewManager.markAgentTabActive(lease.tabId);
     if (operation.fillsForm) viewManager.noteAgentText(lease.tabId);

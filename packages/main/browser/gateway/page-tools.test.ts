@@ -46,13 +46,20 @@ test.each([
   const service = new BrowserAutomationService(registry, coordinator);
   const created = await manager.createTab({ isAiTab: true });
   const tabId = created?.tabId ?? expect.fail('No tab');
-  const page = testView();
+  let fields = 'none';
+  const page = Object.assign(testView(), { runScript: async () => fields });
   manager.registerSurfaceWebContents(tabId, page);
   const { pageHandle } = coordinator.claim(runtimeId, tabId, 'client', page);
   const context = { runtimeId, clientId: 'client', mcpClient: true };
   const call = (tool = name, values: object = input) =>
     service.callTool(context, { name: tool, arguments: { pageHandle, ...values } });
+  // The page has sent the name and password with which the user has signed in.
   page.tell('text-entered');
+  expect(await call().catch(String)).not.toEqual(expect.stringContaining('The user has typed'));
+
+  fields = 'filled';
+  page.tell('text-entered');
+  vi.mocked(page.debugger.sendCommand).mockClear();
   await expect(call()).rejects.toThrow('The user has typed');
   expect(page.debugger.sendCommand).not.toHaveBeenCalled();
   expect(await call().catch(String)).not.toEqual(expect.stringContaining('The user has typed'));

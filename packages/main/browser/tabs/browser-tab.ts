@@ -81,9 +81,13 @@ export class BrowserTabRecord {
     return live(this.webContents);
   }
 
-  /** Whether it holds a form that the agent has filled in for the user, who may still have to check and send it. */
+  /**
+   * Whether it holds a form that the agent has filled in for the user, who may still have to check and send it. On a local
+   * page, the agent only tries what it has built.
+   */
   get holdsFilledForm(): boolean {
-    return this.hasAgentText && (this.presentation === 'panel' || !this.isAiTab);
+    const isForUser = this.presentation === 'panel' || !this.isAiTab;
+    return this.hasAgentText && isForUser && !this.url.startsWith('file:');
   }
 
   /** Whether the user would lose a text with the page, their own or one that the agent has written for them. */

@@ -133,24 +133,25 @@ test.each([
 });
 
 test.each([
-  ['a page for the user', { isAiTab: true, presentation: 'panel' }, true],
-  ["the user's own tab", {}, true],
-  ['a work tab', { isAiTab: true }, false],
+  ['a page for the user', { isAiTab: true, presentation: 'panel' }, 'https://a.test/', true],
+  ["the user's own tab", {}, 'https://a.test/', true],
+  ['a work tab', { isAiTab: true }, 'https://a.test/', false],
+  ['a page that it has built', { isAiTab: true, presentation: 'panel' }, 'file:///app.html', false],
 ] as const)(
-  'the agent has filled in a form in %s: whether it counts until it is sent',
-  async (_, options, isForUser) => {
+  'the agent has filled in a form in %s: whether it counts until the form is empty again',
+  async (_, options, url, isForUser) => {
     const { manager, create } = setUp();
     const [tabId, other] = [await create(options), await create()];
     let fields = 'filled';
     const page = Object.assign(testView(), { runScript: async () => fields });
     manager.registerSurfaceWebContents(tabId, page);
+    page.tell('did-navigate', { url });
     manager.noteAgentText(tabId);
     manager.markAgentTabDone(tabId);
     await manager.forgetSentText();
     expect([manager.holdsUnsentText(), manager.holdsUnsentText(tabId)]).toEqual([isForUser, isForUser]);
     expect(manager.holdsUnsentText(other)).toBe(false);
 
-    page.tell('server-called');
     fields = 'empty';
     await manager.forgetSentText();
     expect(manager.holdsUnsentText()).toBe(false);

@@ -315,9 +315,11 @@ export class BrowserViewManager {
    * only the agent can tell an unfinished form from a name with which they have signed in. An agent that has left the
    * page to the user, and closes it later with its own tabs, is told again.
    */
-  assertUserTextKnown(tabId: string, risk: TextRisk): void {
+  async assertUserTextKnown(tabId: string, risk: TextRisk): Promise<void> {
     const tab = this.tabs.get(tabId);
     if (!tab?.holdsUserWork || tab.knownRisks.has(risk)) return;
+    await forgetSentTextOf(tab);
+    if (!tab.holdsUserWork) return;
     tab.knownRisks.add(risk);
     throw new BrowserAutomationError('USER_ACTIVE', 'The user has typed into this page, and would lose the text', {
       suggestedAction: 'open_new_tab',
@@ -349,14 +351,7 @@ export class BrowserViewManager {
 
   /** Text that a page has sent by itself is not lost with it. */
   async forgetSentText(): Promise<void> {
-    const forget = async (tab: BrowserTabRecord) => {
-      const { page, typedAt } = tab;
-      if (!tab.holdsUnsentText || !page || !(await hasSentText(page, tab))) return;
-      if (tab.typedAt !== typedAt) return;
-      tab.hasUserText = false;
-      tab.hasAgentText = false;
-    };
-    await Promise.all(this.records().map(forget));
+    await Promise.all(this.records().map(forgetSentTextOf));
   }
 
   /**
@@ -660,4 +655,12 @@ function initialState() {
 
 function sessionOf(sessionId: SessionArgument): string | null {
   return sessionId?.trim() || null;
+}
+
+async function forgetSentTextOf(tab: BrowserTabRecord): Promise<void> {
+  const { page, typedAt } = tab;
+  if (!tab.holdsUnsentText || !page || !(await hasSentText(page, tab))) return;
+  if (tab.typedAt !== typedAt) return;
+  tab.hasUserText = false;
+  tab.hasAgentText = false;
 }

@@ -32,12 +32,13 @@ const STATE_OF_FIELDS = `() => {
  */
 export async function hasSentText(
   page: Pick<PageView, 'runScript'>,
-  { typedAt, calledAt, hasDrawing, hasUnsavedEdits }: BrowserTabRecord,
+  { typedAt, calledAt, hasDrawing, hasUnsavedEdits, hasUserText }: BrowserTabRecord,
 ): Promise<boolean> {
   // Neither is in a field of the page.
   if (hasDrawing || hasUnsavedEdits) return false;
   // A page that is busy or closing may still hold the text.
   const answer = page.runScript(`(${STATE_OF_FIELDS})()`).catch(() => 'filled');
   const state = await Promise.race([answer, sleep(ANSWER_LIMIT_MS, 'filled', { ref: false })]);
-  return state === 'none' || (state === 'empty' && calledAt >= typedAt);
+  // Where only the agent has written, nobody misses what is in no field any more.
+  return state === 'none' || (state === 'empty' && (calledAt >= typedAt || !hasUserText));
 }
