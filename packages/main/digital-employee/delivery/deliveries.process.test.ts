@@ -450,6 +450,7 @@ test('a delivery opens one password dialog, and a closed one gives the item back
 test.each([
   ['during the push', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
   ['after the push', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
+  ['in a commit', '不在已合并的 MR 中。请继续执行'],
 ])('a correction that the user has made in the worktree %s is not lost with the merge', async (when, reason) => {
   const { project, worktree, write, inWorktree, run, merge, followUp, item, requests } = await runningItem();
   const correct = () => writeFileSync(join(worktree, 'a.txt'), 'corrected');
@@ -467,12 +468,13 @@ test.each([
   // As a hook of the project does. Nobody misses it in the request.
   writeFileSync(join(worktree, 'coverage.txt'), '90 %');
   correct();
+  if (when === 'in a commit') inWorktree('commit', '--quiet', '--all', '--message', 'Correct it');
   await merge();
   await followUp();
   expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error: expect.stringContaining(reason) });
 
   rmSync(join(worktree, 'coverage.txt'));
-  inWorktree('commit', '--quiet', '--all', '--message', 'Correct it');
+  if (when !== 'in a commit') inWorktree('commit', '--quiet', '--all', '--message', 'Correct it');
   const corrected = await run(SUMMARY);
   expect(corrected).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
   expect([corrected.mrUrl, corrected.latestCommitSha]).not.toContain(mrUrl);
@@ -481,6 +483,17 @@ test.each([
   await followUp();
   expect(item().status).toBe('MERGED');
   expect(requests.git('show', 'main:a.txt')).toBe('corrected');
+});
+
+test('a commit of a reviewer that the user has pulled does not stop a task after a squash', async () => {
+  const { write, inWorktree, run, followUp, item, requests } = await runningItem();
+  write('fix');
+  const { branchName, latestCommitSha } = await run(SUMMARY);
+  write('better');
+  inWorktree('push', '--quiet', 'origin', `HEAD:refs/heads/${branchName}`);
+  for (const request of await requests.open()) await requests.squash(request, null);
+  await followUp();
+  expect(item()).toMatchObject({ status: 'MERGED', error: null, latestCommitSha });
 });
 
 test('what a push changes in the worktree is no correction of the user', async () => {
