@@ -20,9 +20,10 @@ export async function hasUndeliveredWork(
   request: MergeRequestInfo,
 ): Promise<boolean> {
   const { id, status, worktreePath } = item;
-  if (status !== 'BLOCKED') return (await describeCorrection(item, request)) !== '';
-  const lastChange = store.findLastEvent(id, 'status.changed');
-  if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return false;
+  // Everything was delivered before a regression. Only corrections count since, because its command may leave new files.
+  const isVerified = store.findLastEvent(id, 'status.changed')?.payload.regression === 'failed';
+  if (status !== 'BLOCKED' || isVerified) return (await describeCorrection(item, request)) !== '';
+  if (!worktreePath || !existsSync(worktreePath)) return false;
   // The user may have put it right meanwhile. Then the next run only ends the item.
   if (failedDeliveryBlock(store, item)) return true;
   const { clean, commit } = await readWorktreeStatus(worktreePath);
