@@ -451,6 +451,7 @@ test.each([
   ['during the push', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
   ['after the push', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
   ['in a commit', '不在已合并的 MR 中。请继续执行'],
+  ['before its request is known', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
 ])('a correction that the user has made in the worktree %s is not lost with the merge', async (when, reason) => {
   const { project, worktree, write, inWorktree, run, merge, followUp, item, requests } = await runningItem();
   const correct = () => writeFileSync(join(worktree, 'a.txt'), 'corrected');
@@ -458,6 +459,7 @@ test.each([
   const started = join(project, '.git/push-started');
   const waiting = `touch '${started}'; until grep -q corrected a.txt; do sleep 0.1; done`;
   if (when === 'during the push') writeFileSync(hook, `#!/bin/sh\n${waiting}`, { mode: 0o755 });
+  if (when === 'before its request is known') requests.service.state = 'forgetful';
   write('fix');
   const delivery = run(SUMMARY);
   if (when === 'during the push') {
@@ -470,6 +472,7 @@ test.each([
   correct();
   if (when === 'in a commit') inWorktree('commit', '--quiet', '--all', '--message', 'Correct it');
   await merge();
+  requests.service.state = 'normal';
   await followUp();
   expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error: expect.stringContaining(reason) });
 

@@ -44,7 +44,7 @@ import {
   summaryDetail,
   summaryTextOf,
 } from './summary-sections.ts';
-import { hasMerged } from './undelivered-work.ts';
+import { describeCorrection, hasMerged } from './undelivered-work.ts';
 
 const READ_MESSAGES = 100;
 const RETRY_FAILED = 'merge_request.retry_failed';
@@ -271,7 +271,13 @@ export class Settlement {
     const pending = this.current(item);
     const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
     const { existing, former } = await this.findRequest(provider, pending, commit, requestCommit);
+    const correction = existing?.status === 'merged' ? await describeCorrection(pending, existing) : '';
     this.current(item);
+    if (existing && correction) {
+      // The user has corrected the work before the item could follow the request.
+      store.update(item.id, mergeRequestFields(existing));
+      throw new UndeliverableError(correction);
+    }
     if (existing?.status === 'merged' || existing?.status === 'closed') {
       this.endWithRequest(item, existing, outcome, commit);
       return;
