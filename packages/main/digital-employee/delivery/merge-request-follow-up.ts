@@ -7,12 +7,12 @@ import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { type MergeRequestInfo, readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { findEditedFiles, listOfFiles } from '../project/uncommitted-work.ts';
 import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { ItemQueue } from './item-queue.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import type { Settlement } from './settlement.ts';
+import { describeCorrection } from './undelivered-work.ts';
 
 /** Each item starts several programs and requests. */
 const ITEMS_AT_ONCE = 8;
@@ -77,13 +77,14 @@ export class MergeRequestFollowUp {
       item = this.underReview(id);
       if (!item) return;
       const request = await readRequestState(mergeRequests.mergeRequestProviderFor(item), item);
-      const edited = request?.status === 'merged' ? await findEditedFiles(item.worktreePath) : [];
+      const isInReview = item.status === 'REVIEW_REQUIRED';
+      const correction = isInReview && request?.status === 'merged' ? await describeCorrection(item, request) : '';
       const current = this.underReview(id, item);
       if (!request || !current) return;
       // What has stopped the item is still to be dealt with, whatever becomes of the request.
       if (current.status === 'BLOCKED')
         updateIfChanged(this.needs.getWorkItemStore(), current, mergeRequestFields(request));
-      else if (edited.length > 0) this.giveBack(current, request, edited);
+      else if (correction) this.giveBack(current, request, correction);
       else this.follow(current, request);
     } catch (error) {
       const current = item && this.underReview(id, item);
@@ -123,10 +124,9 @@ export class MergeRequestFollowUp {
     else if (isMerged) captureLearningQuietly(learnings, log, item.id);
   }
 
-  /** The user has corrected files after the delivery. The employee commits them when the item is continued. */
-  private giveBack(item: WorkItem, request: MergeRequestInfo, edited: string[]): void {
+  /** The user has corrected the work after its delivery. The correction is delivered when the item is continued. */
+  private giveBack(item: WorkItem, request: MergeRequestInfo, message: string): void {
     const store = this.needs.getWorkItemStore();
-    const message = `任务 Worktree 中未提交的修改不在已合并的 MR 中：${listOfFiles(edited)}。请继续执行，由员工提交后通过新的 MR 交付`;
     const sessionId = actorOf(item);
     store.transaction(() => {
       store.update(item.id, { ...mergeRequestFields(request), error: message });

@@ -9,7 +9,6 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { loginFailure } from '../merge-requests/git-logins.ts';
 import { describeMergeRequest, mergeRequestTitle } from '../merge-requests/merge-request-description.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import {
@@ -45,6 +44,7 @@ import {
   summaryDetail,
   summaryTextOf,
 } from './summary-sections.ts';
+import { describeCorrection, hasMerged } from './undelivered-work.ts';
 
 const READ_MESSAGES = 100;
 const RETRY_FAILED = 'merge_request.retry_failed';
@@ -271,7 +271,13 @@ export class Settlement {
     const pending = this.current(item);
     const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
     const { existing, former } = await this.findRequest(provider, pending, commit, requestCommit);
+    const correction = existing?.status === 'merged' ? await describeCorrection(pending, existing) : '';
     this.current(item);
+    if (existing && correction) {
+      // The user has corrected the work before the item could follow the request.
+      store.update(item.id, mergeRequestFields(existing));
+      throw new UndeliverableError(correction);
+    }
     if (existing?.status === 'merged' || existing?.status === 'closed') {
       this.endWithRequest(item, existing, outcome, commit);
       return;
@@ -425,36 +431,4 @@ function isSettling({ status }: WorkItem): boolean {
 
 function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
-}
-
-/**
- * Whether a merged request has brought the commit into the target branch. After a squash, the history does not tell.
- * @param earlier A commit that the request is known to hold.
- */
-async function hasMerged(
-  { headCommit }: MergeRequestInfo,
-  { worktreePath, targetBranch, detail }: WorkItem,
-  commit: string,
-  earlier = detail.baseCommitSha,
-): Promise<boolean> {
-  if (headCommit === commit) return true;
-  if (!worktreePath || !targetBranch) return false;
-  const fetch = ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`];
-  await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS }).catch(async (error) => {
-    throw await loginFailure(worktreePath, error);
-  });
-  if (await isCommitOnHead(worktreePath, commit, 'FETCH_HEAD')) return true;
-  const isHeadEarlier = headCommit !== undefined && (await isCommitOnHead(worktreePath, headCommit, commit));
-  const known = isHeadEarlier ? headCommit : earlier;
-  // A conflict proves nothing, and then a second request does less harm than lost work.
-  return known !== undefined && hasChangesSince(worktreePath, known, commit).catch(() => false);
-}
-
-/** Whether the fetched branch has all that was changed between the two commits. Throws at a conflict. */
-async function hasChangesSince(worktree: string, known: string, commit: string): Promise<boolean> {
-  const tree = await runGit(worktree, ['rev-parse', 'FETCH_HEAD^{tree}']);
-  // Git compares with the last common commit, which this makes the known one. No branch contains the new commit.
-  const author = ['-c', 'user.name=Velmor', '-c', 'user.email=velmor@localhost'];
-  const fetched = await runGit(worktree, [...author, 'commit-tree', tree, '-p', known, '-m', 'Comparison']);
-  return (await runGit(worktree, ['merge-tree', '--write-tree', fetched, commit])) === tree;
 }

@@ -1,17 +1,85 @@
 import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { readWorktreeStatus } from '../project/git-worktrees.ts';
+import { loginFailure } from '../merge-requests/git-logins.ts';
+import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
+import { isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { runGit } from '../project/run-git.ts';
+import { findEditedFiles, listOfFiles } from '../project/uncommitted-work.ts';
+import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { failedDeliveryBlock } from './failed-delivery.ts';
 import { commitInRequest } from './request-events.ts';
 
-/** Whether a run or the user has left something in the worktree of a blocked item that its merged request lacks. */
-export async function hasUndeliveredWork(store: WorkItemStore, item: WorkItem): Promise<boolean> {
-  const { id, worktreePath } = item;
-  const lastChange = store.findLastEvent(id, 'status.changed');
-  if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return false;
+/** Over a slow line. */
+const FETCH_LIMIT_MS = 600_000;
+
+/** Whether a run or the user has left something in the item's worktree that its merged request lacks. */
+export async function hasUndeliveredWork(
+  store: WorkItemStore,
+  item: WorkItem,
+  request: MergeRequestInfo,
+): Promise<boolean> {
+  const { id, status, worktreePath } = item;
+  // Everything was delivered before a regression. Only corrections count since, because its command may leave new files.
+  const isVerified = store.findLastEvent(id, 'status.changed')?.payload.regression === 'failed';
+  if (status !== 'BLOCKED' || isVerified) return (await describeCorrection(item, request)) !== '';
+  if (!worktreePath || !existsSync(worktreePath)) return false;
   // The user may have put it right meanwhile. Then the next run only ends the item.
   if (failedDeliveryBlock(store, item)) return true;
   const { clean, commit } = await readWorktreeStatus(worktreePath);
   return !clean || commit !== commitInRequest(store, item);
+}
+
+/**
+ * For the user: how the worktree of a delivered item has been corrected since, if the merged request lacks that. Otherwise
+ * empty.
+ */
+export async function describeCorrection(item: WorkItem, request: MergeRequestInfo): Promise<string> {
+  const { worktreePath, latestCommitSha } = item;
+  if (!worktreePath || !isCompleteWorktree(worktreePath)) return '';
+  const edited = await findEditedFiles(worktreePath);
+  if (edited.length > 0) {
+    return `任务 Worktree 中未提交的修改不在已合并的 MR 中：${listOfFiles(edited)}。请继续执行，由员工提交后通过新的 MR 交付`;
+  }
+  const commit = await runGit(worktreePath, ['rev-parse', 'HEAD']);
+  if (!latestCommitSha || commit === latestCommitSha) return '';
+  // When git cannot tell, a needless continuation does less harm than a lost correction.
+  const isMerged = await hasMerged(request, item, commit, latestCommitSha, true).catch(() => false);
+  return isMerged
+    ? ''
+    : `任务 Worktree 中的提交 ${commit.slice(0, 8)} 不在已合并的 MR 中。请继续执行，通过新的 MR 交付`;
+}
+
+/**
+ * Whether a merged request has brought the commit into the target branch. After a squash, the history does not tell.
+ * @param earlier A commit that the request is known to hold.
+ * @param isSilent Fails where git would open a password dialog.
+ */
+export async function hasMerged(
+  { headCommit }: MergeRequestInfo,
+  { worktreePath, targetBranch, detail }: WorkItem,
+  commit: string,
+  earlier = detail.baseCommitSha,
+  isSilent = false,
+): Promise<boolean> {
+  if (headCommit === commit) return true;
+  if (!worktreePath || !targetBranch) return false;
+  const fetch = ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`];
+  await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS, isSilent }).catch(async (error) => {
+    throw await loginFailure(worktreePath, error);
+  });
+  if (await isCommitOnHead(worktreePath, commit, 'FETCH_HEAD')) return true;
+  const isHeadEarlier = headCommit !== undefined && (await isCommitOnHead(worktreePath, headCommit, commit));
+  const known = isHeadEarlier ? headCommit : earlier;
+  // A conflict proves nothing, and then a second request does less harm than lost work.
+  return known !== undefined && hasChangesSince(worktreePath, known, commit).catch(() => false);
+}
+
+/** Whether the fetched branch has all that was changed between the two commits. Throws at a conflict. */
+async function hasChangesSince(worktree: string, known: string, commit: string): Promise<boolean> {
+  const tree = await runGit(worktree, ['rev-parse', 'FETCH_HEAD^{tree}']);
+  // Git compares with the last common commit, which this makes the known one. No branch contains the new commit.
+  const author = ['-c', 'user.name=Velmor', '-c', 'user.email=velmor@localhost'];
+  const fetched = await runGit(worktree, [...author, 'commit-tree', tree, '-p', known, '-m', 'Comparison']);
+  return (await runGit(worktree, ['merge-tree', '--write-tree', fetched, commit])) === tree;
 }

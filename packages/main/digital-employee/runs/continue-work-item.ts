@@ -65,7 +65,7 @@ export class WorkItemContinuation {
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
     const store = this.needs.getWorkItemStore();
-    const isVerified = hasRegression(blocked, contexts) && !(await hasUndeliveredWork(store, blocked));
+    const isVerified = hasRegression(blocked, contexts) && !(await hasUndeliveredWork(store, blocked, request));
     // A new execution would leave the work behind, unless the user chooses the same branch for it.
     if (request.status === 'merged' && blocked.worktreePath && !isVerified) return null;
     preparation.requireUnchanged(blocked);

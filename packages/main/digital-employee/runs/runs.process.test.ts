@@ -1,8 +1,9 @@
+import { execSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
 import { until } from '@velmor/shared/testing/until';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Script } from '../../../../platform/agent-server/testing/scripted-provider.ts';
@@ -37,8 +38,8 @@ async function employeeAtWork(folder: string) {
     sessions,
     listenAgain,
     item,
-    async create(deliveryMode?: DeliveryMode): Promise<string> {
-      const input = { workspaceId, type: 'bug', title: 'It breaks', deliveryMode };
+    async create(deliveryMode?: DeliveryMode, detail?: WorkItemDetail): Promise<string> {
+      const input = { workspaceId, type: 'bug', title: 'It breaks', deliveryMode, detail };
       const { data, msg } = await ask('digitalEmployee:createWorkItem', { input });
       if (!data) throw new Error(msg);
       return data.item.id;
@@ -289,6 +290,37 @@ test('a merged task ends when the user has undone the correction', async () => {
   at.model.reply('Nothing to do.');
   expect(await at.continue(id)).toMatchObject({ code: 0 });
   expect(await at.reaches(id, 'MERGED')).toMatchObject({ error: null, detail: { delivery: { summary: 'c' } } });
+});
+
+test.each([
+  ['edited', ''],
+  ['committed', 'git commit --quiet --all --message Correct'],
+])('a correction that the user has %s after a failed regression is delivered', async (_, command) => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create('AUTO', { regressionCommand: 'grep corrected one.txt' });
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const merge = async () => {
+    for (const request of await requests.open()) await requests.merge(request);
+    await at.tick();
+  };
+  await merge();
+  await at.reaches(id, 'BLOCKED');
+  // As a regression does.
+  writeFileSync(join(worktreePath ?? '', 'report.txt'), '');
+  expect(await at.continue(id)).toMatchObject({ code: 0, data: { item: { status: 'VERIFYING' } } });
+  await at.reaches(id, 'BLOCKED');
+
+  rmSync(join(worktreePath ?? '', 'report.txt'));
+  writeFileSync(join(worktreePath ?? '', 'one.txt'), 'corrected');
+  if (command) execSync(command, { cwd: worktreePath ?? '' });
+  at.model.reply(...(command ? [] : [bash('git commit --quiet --all --message Correct')]), SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  expect((await at.reaches(id, 'REVIEW_REQUIRED')).mrUrl).not.toBe(mrUrl);
+  await merge();
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ error: null });
 });
 
 test('a merged task ends when it is continued after a question to its session was stopped', async () => {

@@ -15,7 +15,6 @@ import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
-import { findEditedFiles } from '../project/uncommitted-work.ts';
 import { withoutSkills } from '../store/work-item-rows.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { canTransition } from '../store/work-item-transitions.ts';
@@ -135,26 +134,20 @@ export class SessionFollowUps {
     const store = this.needs.getWorkItemStore();
     const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
     if (!request) return;
-    const hasCorrection = request.status === 'merged' && (await this.hasCorrection(found));
+    const isIncomplete = request.status === 'merged' && (await hasUndeliveredWork(store, found, request));
     // If the item was reopened meanwhile, it must not get the request of its earlier execution.
     if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
     if (request.status !== 'merged' && request.status !== 'closed') return;
 
     // It goes into another request.
-    if (hasCorrection) return;
+    if (isIncomplete) return;
 
     if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
     const isMerged = request.status === 'merged';
     throw new Error(
       isMerged ? '该任务的 MR 已合并；继续修改请创建后续任务' : '该任务的 MR 已关闭；继续修改请创建后续任务',
     );
-  }
-
-  /** Whether the user has corrected files since the delivery, or the item is blocked with work that was not delivered. */
-  private async hasCorrection(item: WorkItem): Promise<boolean> {
-    if ((await findEditedFiles(item.worktreePath)).length > 0) return true;
-    return item.status === 'BLOCKED' && hasUndeliveredWork(this.needs.getWorkItemStore(), item);
   }
 
   /** Ends the item with its merge request if possible. Returns whether a regression has to follow. */
