@@ -43,7 +43,7 @@ export interface DeepLink {
 export interface WindowMessages {
   'window:maximizedChanged': { maximized: boolean };
   'window:zoomFactorChanged': ZoomFactors;
-  /** The page opens a new task, or a new conversation in the chat mode. */
+  /** The page opens a new task, and leaves the chat mode for it. */
   'window:newChat': undefined;
   /** The user has closed the window into the background or minimised it. Its page keeps running. */
   'window:hidden': undefined;

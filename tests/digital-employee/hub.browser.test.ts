@@ -120,7 +120,7 @@ test('a long project name keeps the links to the tasks of all projects in the de
 });
 
 test('a scheme runs a real command, and the page shows its progress', async () => {
-  const { page, program, folder, settings, work } = await userWithProject();
+  const { page, folder, settings, work } = await userWithProject();
   await work.sidebar.getByRole('button', { name: 'site', exact: true }).first().click();
   await page.keyboard.press('Control+,');
   await settings.show('构建与发布');
@@ -130,10 +130,8 @@ test('a scheme runs a real command, and the page shows its progress', async () =
   await editor.getByLabel('方案名称').fill('网站');
   await page.keyboard.press('Control+,');
   await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
-  // The menu's "new chat" reloads the page.
   await page.keyboard.press('Control+n');
-  const question = await program.dialog();
-  await question.getByRole('button', { name: '取消' }).click();
+  await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
   await editor
     .getByLabel('执行命令')
     .fill(

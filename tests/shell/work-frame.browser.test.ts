@@ -87,6 +87,44 @@ describe('the work area', () => {
     await work.sidebar.waitFor({ state: 'hidden' });
   });
 
+  it('opens a new chat by its key for the words that are typed at once, from the chat mode and over open dialogs', async () => {
+    const { work, page } = await userAtWork();
+    const { editor } = new ConversationView(page);
+    const dialog = page.getByRole('dialog').first();
+    // A reload would lose what is typed meanwhile.
+    await page.evaluate('globalThis.isFirstLoad = true');
+    const openAccount = async () => {
+      await dispatch(page, 'velmor:open-system-settings');
+      await dialog.waitFor();
+    };
+    for (const leave of [
+      () => editor.click(),
+      async () => {
+        await work.sidebar.getByText('对话模式', { exact: true }).click();
+        await editor.waitFor({ state: 'hidden' });
+      },
+      async () => {
+        await page.keyboard.press('Control+,');
+        await dialog.waitFor();
+      },
+      openAccount,
+      async () => {
+        await openAccount();
+        await button(page, '退出登录').click();
+        await page.getByRole('dialog', { name: '是否确认登出？' }).waitFor();
+      },
+    ]) {
+      await leave();
+      await page.keyboard.press('Control+n');
+      await editor.waitFor();
+      await dialog.waitFor({ state: 'detached' });
+      await page.keyboard.type('Sum up the report', { delay: 20 });
+      await expect.poll(() => editor.innerText()).toBe('Sum up the report');
+      expect(await page.evaluate('globalThis.isFirstLoad')).toBe(true);
+      await editor.fill('');
+    }
+  });
+
   it('shows a failed start, and starts at the retry', async () => {
     const { home, program, work, page } = await userAtWork();
     const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');

@@ -59,7 +59,6 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     },
   });
   closePolicy.addWebPages({
-    areOpen: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.tabCount() > 0),
     holdAgentWork: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.holdsAgentWork()),
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));

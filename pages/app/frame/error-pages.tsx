@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { useLocation, useNavigate, useRouteError } from 'react-router';
 import { arrangementOf } from '../../shell/base/route-arrangement.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
@@ -22,6 +23,7 @@ export function FailedPage() {
   const error = useRouteError();
   // The router has caught the error, so the page's error handlers do not get it.
   useEffect(() => rendererLogger.error('[Routes]', error), [error]);
+  useHubEvent('window:newChat', () => window.location.reload());
   return (
     <EmptyState failed icon={CircleX} title={t('frame.pageFailed')}>
       <Button size="small" onClick={() => window.location.reload()}>

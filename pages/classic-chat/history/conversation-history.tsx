@@ -5,7 +5,6 @@ import { useMatch, useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useAnalyticsEvents } from '../../shell/host/analytics/analytics-events.ts';
-import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { NavigationRow, ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
@@ -41,7 +40,6 @@ export function ConversationHistory({ source }: { source: ConversationSource }) 
     // At once, so that a question typed right afterwards is not sent in the conversation that was open.
     await navigate('/', BEGIN_CHAT);
   };
-  useHubEvent('window:newChat', () => void startChat());
   return (
     <>
       <nav className="px-2 pt-2">

@@ -4,6 +4,7 @@ import { Box, Check, KeyRound, Search, SearchX, Settings } from 'lucide-react';
 import { memo, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Dialog } from '../../shell/kit/dialog.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
@@ -45,6 +46,9 @@ export const ModelPicker = memo(function ModelPicker(props: ModelPickerProps) {
     if (onPick) onPick(providerId, id, name);
     else if (await own.switchTo(providerId, id, name)) onClose();
   }
+
+  // The dialog would stay in front of the new chat.
+  useHubEvent('window:newChat', onClose);
 
   if (!open) return null;
   return (

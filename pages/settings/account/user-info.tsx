@@ -33,8 +33,9 @@ export function UserInfo() {
     setSettingsOpen(true);
   });
 
-  // Both modes open the new chat behind these dialogs.
+  // The new chat opens behind these dialogs.
   useHubEvent('window:newChat', () => {
+    setPopoverOpen(false);
     setSettingsOpen(false);
     setProfileOpen(false);
   });

@@ -2,6 +2,7 @@ import { App, type ModalFuncProps } from 'antd';
 import { Info, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from '../base/translation.ts';
+import { useHubEvent } from '../host/hub-event.ts';
 import { OPEN_IN_PLACE } from './dialog.tsx';
 import { DialogLayer } from './escape.ts';
 
@@ -77,6 +78,7 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       content: (
         <>
           <DialogLayer onEscape={cancel} />
+          <CloseForNewChat onClose={cancel} />
           {description?.split('\n').map((paragraph) => (
             <p key={paragraph} className="text-ink-2 not-first:mt-2">
               {paragraph}
@@ -97,4 +99,10 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       onOk: (close) => void run(close),
     });
   };
+}
+
+/** The question would stay in front of the new chat, and take the words that the user types for it. */
+function CloseForNewChat({ onClose }: { onClose(): void }): null {
+  useHubEvent('window:newChat', onClose);
+  return null;
 }

@@ -1,4 +1,5 @@
 import { useInsertionEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useStableCallback } from '../base/stable-callback.ts';
 import { useTranslation } from '../base/translation.ts';
 import { sendToHost } from '../host/page-bridge.ts';
@@ -44,7 +45,8 @@ export function useTypedInput({ typedBefore = false, stored = false }: TypedInpu
   const leave = useStableCallback(async (close: () => void) => {
     if (typed) {
       if (!(await askToDiscard())) return;
-      setTyped(false);
+      // At once: `close` may ask the open forms again.
+      flushSync(() => setTyped(false));
     }
     close();
   });

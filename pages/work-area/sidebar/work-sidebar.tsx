@@ -41,15 +41,19 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
     setItem('newTask');
     navigation.newTask(workspaceId);
   };
-  // In the chat mode, this sidebar is only hidden.
-  const inWorkMode = useLayout().appMode === 'work';
-  useHubEvent('window:newChat', () => {
-    if (!inWorkMode) return;
+  const { appMode, setAppMode } = useLayout();
+  const openNewChat = async () => {
+    // In the chat mode, this sidebar is only hidden.
+    if (appMode !== 'work') {
+      if (confirmLeaveWhileRecording && !(await confirmLeaveWhileRecording())) return;
+      setAppMode('work');
+    }
     // A dialog would stay in front of the new task.
     onCloseSessionSearch();
-    if (dialog) leaveTypedForms(controller.closeDialog);
-    void newTask();
-  });
+    controller.closeDialog();
+    await newTask();
+  };
+  useHubEvent('window:newChat', () => leaveTypedForms(() => void openNewChat()));
   const openSkills = async () => {
     if (await navigation.closeSession()) dispatchWindowEvent('halden:openExtensions', { subTab: 'skills' });
   };

@@ -177,7 +177,8 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
     if (!loaderId) await session.send('Page.reload');
   }
 
-  private followLoads({ id, session }: PageTarget): void {
+  private followLoads(target: PageTarget): void {
+    const { id, session } = target;
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       if (frameId !== id || /sameDocument/i.test(navigationType) || !this.isOwnDocument(url)) return;
       this.phase = 'navigating';
@@ -198,6 +199,11 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
       if (this.phase !== 'loading') return;
       this.endLoad();
       this.emit('load-finished', { url: this.url });
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== id || (this.phase !== 'navigating' && this.phase !== 'loading')) return;
+      // Escape is the browser's key to stop a load, and would leave the window white.
+      this.navigate(target).catch((error: Error) => this.endLoad(error));
     });
   }
 

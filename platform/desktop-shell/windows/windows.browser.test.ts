@@ -153,6 +153,31 @@ test('shortcuts go to the host, then to the menu, then to the page, and never to
   expect([window.isDestroyed(), running.pageCount()]).toEqual([false, 1]);
 });
 
+test('a load that the user stops with Escape is repeated, before and after the new document has begun', async () => {
+  const { window, page } = await running.open();
+  const browser = await page.context().newCDPSession(page);
+  const loadsAgain = () =>
+    soon(async () =>
+      expect(await page.evaluate(`!('old' in window) && Boolean(document.querySelector('#field'))`)).toBe(true),
+    );
+  await page.evaluate('window.old = true');
+  browser.once('Fetch.requestPaused', async () => {
+    await browser.send('Page.stopLoading');
+    await browser.send('Fetch.disable');
+  });
+  await browser.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+  void window.page.reload();
+  await loadsAgain();
+
+  await page.evaluate('window.old = true');
+  await browser.send('Page.enable');
+  await browser.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: 'if (!sessionStorage.stopped) { sessionStorage.stopped = true; stop(); }',
+  });
+  void window.page.reload();
+  await loadsAgain();
+});
+
 test('a tap on Alt shows the menus; their items work by keyboard and mouse, on the page’s own selection', async () => {
   const about = vi.fn();
   running.shell.windows.setApplicationMenu([

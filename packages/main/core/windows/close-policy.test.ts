@@ -129,8 +129,7 @@ test.for(['form', 'web page'])(
 test('a reload asks while an agent works in a web page, which quitting asks about with all other work', async () => {
   const { boxes, state, policy } = setUp('auto', []);
   const agent = { works: true };
-  policy.addWebPages({ areOpen: () => true, holdAgentWork: () => agent.works });
-  expect(policy.needsLoadedPage()).toBe(true);
+  policy.addWebPages({ holdAgentWork: () => agent.works });
   const reload = vi.fn();
   policy.afterWorkInPages(reload);
   expect([boxes.length, reload.mock.calls.length]).toEqual([1, 0]);

@@ -44,7 +44,6 @@ export interface TypedTextSource {
 
 /** The web pages in the main window. They end when its own page is loaded anew. */
 export interface WebPages {
-  areOpen(): boolean;
   /** Whether an agent works in one of them. */
   holdAgentWork(): boolean;
 }
@@ -92,11 +91,6 @@ export class ClosePolicy {
 
   addWebPages(pages: WebPages): void {
     this.webPages.push(pages);
-  }
-
-  /** Whether something ends when the main window's page is loaded anew, but not when it opens a new conversation. */
-  needsLoadedPage(): boolean {
-    return this.holdsTypedText() || this.webPages.some((pages) => pages.areOpen());
   }
 
   setUnsavedInput(unsaved: boolean): void {

@@ -23,7 +23,7 @@ function setUp(displays = [laptop]) {
     opened.push({ options, window });
     return window;
   };
-  const state = { needsPage: false, holdsWork: false };
+  const state = { holdsWork: false };
   const mainWindow = new MainWindow({
     // The window uses no other part of the shell.
     shell: {
@@ -39,7 +39,6 @@ function setUp(displays = [laptop]) {
         event.preventDefault();
         window.hide();
       },
-      needsLoadedPage: () => state.needsPage,
       afterUnsavedInput: (next) => next(),
       afterWorkInPages: (next) => state.holdsWork || next(),
     },
@@ -119,9 +118,9 @@ test('a creation listener gets the current window and every later one', () => {
   expect(opened.map(({ window }) => seen.indexOf(window))).toEqual([0, 1]);
 });
 
-test('a new chat and a reload load the pages anew, but a new chat not beside a web page, and a reload not unasked', () => {
+test('a new chat loads the pages only when they are not there, and a reload asks first', () => {
   const { mainWindow, opened, messages, state } = setUp();
-  Object.assign(state, { needsPage: true, holdsWork: true });
+  state.holdsWork = true;
   mainWindow.startNewChat();
   const window = opened[0]?.window as TestWindow;
   const [load, reload] = [vi.spyOn(window.page, 'loadDocument'), vi.spyOn(window.page, 'reload')];
@@ -129,8 +128,9 @@ test('a new chat and a reload load the pages anew, but a new chat not beside a w
   mainWindow.reload();
   expect([load.mock.calls.length, messages.at(-1)]).toEqual([0, ['window:newChat', undefined]]);
   expect(reload).not.toHaveBeenCalled();
-  Object.assign(state, { needsPage: false, holdsWork: false });
+  window.page.loading = true;
+  state.holdsWork = false;
   mainWindow.startNewChat();
   mainWindow.reload();
-  expect([load.mock.calls.length, reload.mock.calls.length]).toEqual([1, 1]);
+  expect([load.mock.calls.length, messages.length, reload.mock.calls.length]).toEqual([1, 1, 1]);
 });

@@ -16,10 +16,7 @@ export interface MainWindowNeeds {
   settings: Pick<AppSettings, 'loadInterfaceZoomFactor' | 'saveInterfaceZoomFactor'>;
   pages: Pick<PageAddressing, 'sendToMainWindow'>;
   log: Logger;
-  closePolicy: Pick<
-    ClosePolicy,
-    'handleMainWindowClose' | 'needsLoadedPage' | 'afterUnsavedInput' | 'afterWorkInPages'
-  >;
+  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose' | 'afterUnsavedInput' | 'afterWorkInPages'>;
   isQuitting(): boolean;
   recordLifecycle(text: string): void;
 }
@@ -42,14 +39,14 @@ export class MainWindow {
   }
 
   /**
-   * Loads the pages anew, so that they begin with an empty conversation. That would end every web page in them and the
-   * agents' work there. While one is open, they only open an empty conversation.
+   * The page opens the empty conversation itself: a reload would lose what the user types meanwhile, and end every web
+   * page with the agents' work there. Only a page that has not loaded, or has crashed, is loaded anew.
    */
   startNewChat(): void {
     const { pages, closePolicy } = this.needs;
     const window = this.current;
     if (!window) this.createMainWindow();
-    else if (closePolicy.needsLoadedPage()) pages.sendToMainWindow('window:newChat', undefined);
+    else if (window.page.isLive()) pages.sendToMainWindow('window:newChat', undefined);
     else closePolicy.afterUnsavedInput(() => void window.page.loadDocument());
   }
 
