@@ -5,6 +5,7 @@ it.each([
   ['a bare text', '{"a":/* one\ntwo */"x//y/*z*/"} // end', '{\n  "a": "x//y/*z*/"\n}'],
   ['a text that ends in a backslash', { content: '["C:\\\\" /* " */]' }, '[\n  "C:\\\\"\n]'],
   ['a trailing comma, unchanged', { content: '{"a": 1, // why\n}' }, '{"a": 1, // why\n}'],
+  ['a key that stands twice, unchanged', '{"a": 1, "a": 2}', '{"a": 1, "a": 2}'],
   ['a missing file', { content: '' }, ''],
   ['another object', { a: 1 }, '{\n  "a": 1\n}'],
   ['no reply', null, ''],

@@ -11,10 +11,12 @@ export function toPrettyJson(value: unknown): string {
   return typeof content === 'string' ? jsoncToPrettyJson(content) : JSON.stringify(value, null, 2);
 }
 
-/** Formatted JSON without comments. A text that is still invalid without them is returned unchanged. */
+/** Formatted JSON without comments. A text of which `jsonErrorOf` still complains then is returned unchanged. */
 function jsoncToPrettyJson(text: string): string {
   try {
-    return JSON.stringify(JSON.parse(withoutComments(text)), null, 2);
+    const json = withoutComments(text);
+    const value = JSON.parse(json);
+    return repeatedKeyIn(json) === undefined ? JSON.stringify(value, null, 2) : text;
   } catch {
     return text;
   }
