@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
@@ -448,25 +448,15 @@ test('a delivery opens one password dialog, and a closed one gives the item back
 });
 
 test.each([
-  ['during the push', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
   ['after the push', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
   ['in a commit', '不在已合并的 MR 中。请继续执行'],
   ['before its request is known', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
 ])('a correction that the user has made in the worktree %s is not lost with the merge', async (when, reason) => {
-  const { project, worktree, write, inWorktree, run, merge, followUp, item, requests } = await runningItem();
+  const { worktree, write, inWorktree, run, merge, followUp, item, requests } = await runningItem();
   const correct = () => writeFileSync(join(worktree, 'a.txt'), 'corrected');
-  const hook = join(project, '.git/hooks/pre-push');
-  const started = join(project, '.git/push-started');
-  const waiting = `touch '${started}'; until grep -q corrected a.txt; do sleep 0.1; done`;
-  if (when === 'during the push') writeFileSync(hook, `#!/bin/sh\n${waiting}`, { mode: 0o755 });
   if (when === 'before its request is known') requests.service.state = 'forgetful';
   write('fix');
-  const delivery = run(SUMMARY);
-  if (when === 'during the push') {
-    await vi.waitFor(() => expect(existsSync(started)).toBe(true), 20_000);
-    correct();
-  }
-  const { mrUrl, latestCommitSha } = await delivery;
+  const { mrUrl, latestCommitSha } = await run(SUMMARY);
   // As a hook of the project does. Nobody misses it in the request.
   writeFileSync(join(worktree, 'coverage.txt'), '90 %');
   correct();
@@ -474,7 +464,8 @@ test.each([
   await merge();
   requests.service.state = 'normal';
   await followUp();
-  expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error: expect.stringContaining(reason) });
+  const error = expect.stringContaining(reason);
+  expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error });
 
   rmSync(join(worktree, 'coverage.txt'));
   if (when !== 'in a commit') inWorktree('commit', '--quiet', '--all', '--message', 'Correct it');
@@ -501,13 +492,9 @@ test('a commit of a reviewer that the user has pulled does not stop a task after
 
 test('what a push changes in the worktree is no correction of the user', async () => {
   const { project, worktree, commit, inWorktree, run, merge, followUp, item, requests } = await runningItem();
-  // It has come from the target branch, so it is no file that the task delivers.
-  writeFileSync(join(worktree, 'version.txt'), '1');
-  inWorktree('add', '--all');
-  commit('Add the version');
-  inWorktree('push', '--quiet', 'origin', 'HEAD:main');
   const library = repositoryWithOrigin('library.test');
   inWorktree('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.bare, 'library');
+  writeFileSync(join(worktree, 'version.txt'), '1');
   inWorktree('add', '--all');
   commit('Use the library');
   const hook = 'echo "$(date +%N)" > version.txt; echo >> a.txt; touch library/report.txt';

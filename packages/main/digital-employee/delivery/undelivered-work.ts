@@ -39,7 +39,7 @@ export async function describeCorrection(item: WorkItem, request: MergeRequestIn
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return '';
   const edited = await findEditedFiles(worktreePath);
   if (edited.length > 0) {
-    return `任务 Worktree 中未提交的修改不在已合并的 MR 中：${listOfFiles(edited)}。请继续执行，由员工提交后通过新的 MR 交付`;
+    return `任务 Worktree 中未提交的修改不在已合并的 MR 中：${listOfFiles(edited)}。请继续执行，由员工提交并合并目标分支后，通过新的 MR 交付`;
   }
   const commit = await runGit(worktreePath, ['rev-parse', 'HEAD']);
   if (!latestCommitSha || commit === latestCommitSha) return '';
@@ -47,7 +47,7 @@ export async function describeCorrection(item: WorkItem, request: MergeRequestIn
   const isMerged = await hasMerged(request, item, commit, latestCommitSha, true).catch(() => false);
   return isMerged
     ? ''
-    : `任务 Worktree 中的提交 ${commit.slice(0, 8)} 不在已合并的 MR 中。请继续执行，通过新的 MR 交付`;
+    : `任务 Worktree 中的提交 ${commit.slice(0, 8)} 不在已合并的 MR 中。请继续执行，由员工合并目标分支后，通过新的 MR 交付`;
 }
 
 /**

@@ -82,8 +82,8 @@ export class GitMergeRequests implements MergeRequestProvider {
     const ref = `refs/heads/${branchName}`;
     const push = async (...options: string[]) => {
       const args = [...options, '--set-upstream', 'origin', `${ref}:${ref}`];
-      await recordChangesOf(worktree, branchName, () => this.logins.push(item, worktree, args, PUSH_LIMIT_MS)).catch(
-        (error) => Promise.reject(refusalOf(error)),
+      await recordChangesOf(worktree, () => this.logins.push(item, worktree, args, PUSH_LIMIT_MS)).catch((error) =>
+        Promise.reject(refusalOf(error)),
       );
     };
     await requirePushedSubmodules(worktree, item.detail.baseCommitSha);

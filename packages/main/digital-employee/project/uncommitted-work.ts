@@ -72,37 +72,23 @@ async function findWorkIn(worktree: string, changes: Change[]): Promise<string[]
  */
 export async function findEditedFiles(worktree: string | null): Promise<string[]> {
   if (!worktree || !isCompleteWorktree(worktree)) return [];
-  return findWorkIn(worktree, await withoutPushed(worktree, await listEdits(worktree)));
+  const edits = await listStatus(worktree, '--untracked-files=no', '--ignore-submodules=untracked');
+  return findWorkIn(worktree, await withoutPushed(worktree, edits));
 }
 
-/**
- * Records what a push changes in the worktree, because it runs hooks of the project. The user may correct the files that
- * it delivers at the same time, so their changes are not recorded.
- */
-export async function recordChangesOf(worktree: string, branch: string, push: () => Promise<void>): Promise<void> {
+/** Records what a push changes in the worktree, because it runs hooks of the project. */
+export async function recordChangesOf(worktree: string, push: () => Promise<void>): Promise<void> {
   const before = await describeChanges(worktree);
   try {
     await push();
   } finally {
     const file = await pushRecordOf(worktree);
     const earlier = readRecord(file);
-    const corrections = await findEditsOfDelivered(worktree, branch);
     // What the user had edited before stays the user's, even when a hook then formats the file.
-    const isByPush = (path: string) =>
-      !corrections.has(path) && (!before.has(path) || earlier.has(before.get(path) ?? ''));
+    const isByPush = (path: string) => !before.has(path) || earlier.has(before.get(path) ?? '');
     const found = [...(await describeChanges(worktree))].flatMap(([path, change]) => (isByPush(path) ? change : []));
     if (found.length > 0 || earlier.size > 0) writeFileSync(file, found.join('\0'));
   }
-}
-
-/** The edited files that a commit of the branch has changed. Those that came with a merge of another branch don't count. */
-async function findEditsOfDelivered(worktree: string, branch: string): Promise<Set<string>> {
-  const edits = await listEdits(worktree);
-  if (edits.length === 0) return new Set();
-  const commits = [`refs/heads/${branch}`, '--not', `--exclude=*/${branch}`, '--remotes'];
-  const files = await runGit(worktree, ['log', '--format=', '--name-only', '-z', ...commits, '--'], LIMITS);
-  const delivered = new Set(files.split('\0'));
-  return new Set(edits.flatMap(({ path }) => (delivered.has(path) ? path : [])));
 }
 
 async function withoutPushed(worktree: string, changes: Change[]): Promise<Change[]> {
@@ -188,11 +174,6 @@ async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {
 function listChanges(worktree: string): Promise<Change[]> {
   // The user may have told git to ignore untracked files, or changes in submodules. Those of an employee must not be missed.
   return listStatus(worktree, '--untracked-files=all', '--ignore-submodules=none');
-}
-
-/** The changes of files that git knows. */
-function listEdits(worktree: string): Promise<Change[]> {
-  return listStatus(worktree, '--untracked-files=no', '--ignore-submodules=untracked');
 }
 
 async function listStatus(worktree: string, ...options: string[]): Promise<Change[]> {
