@@ -295,8 +295,10 @@ describe('the mention editor', () => {
     expect(await texts()).toEqual(['', '']);
 
     // Behind a step of the second field, those of the first one would be out of reach.
-    await page.evaluate('document.body.append(...[1, 2].map(() => document.createElement("textarea")))');
-    const [first, second] = [page.locator('body > textarea').first(), page.locator('body > textarea').last()];
+    await page.evaluate(
+      `document.body.insertAdjacentHTML('beforeend', '<form><textarea></textarea><textarea></textarea>')`,
+    );
+    const [first, second] = [page.locator('form textarea').first(), page.locator('form textarea').last()];
     for (const field of [first, second]) {
       await field.focus();
       await keyboard.insertText('text');

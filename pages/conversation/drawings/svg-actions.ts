@@ -1,3 +1,4 @@
+import { eventHub } from '../../shell/host/event-hub.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { saveBlob } from '../model/save-blob.ts';
 import { unscopedRules } from '../model/svg-styles.ts';
@@ -34,7 +35,13 @@ export function SvgZoomOverlay(container: Element, closeLabel = 'Close preview')
   });
   // The dialog closes itself on Escape. Hide the key from the page's handlers, one of which would reject a question.
   overlay.addEventListener('keydown', (event) => event.stopPropagation());
-  overlay.addEventListener('close', () => overlay.remove());
+  // It would stay in front of the new chat, and take its letters.
+  const close = () => overlay.close();
+  eventHub.on('window:newChat', close);
+  overlay.addEventListener('close', () => {
+    eventHub.off('window:newChat', close);
+    overlay.remove();
+  });
   document.body.append(overlay);
   overlay.showModal();
 }
