@@ -47,7 +47,7 @@ export function registerEditActions(actions: ActionDispatcher, { scopes, control
 
   function requestOf(params: Partial<EditScope>): EditRequest {
     const { key, url, workspacePath, webContents, manager, tabId } = userTab(params);
-    const tab = manager.typedTextOf(tabId);
+    const tab = manager.recordOf(tabId);
     if (!webContents || !tab) throw new Error(PAGE_NOT_READY);
     return { key, url, workspacePath, webContents, tab };
   }
@@ -78,7 +78,7 @@ export function registerEditActions(actions: ActionDispatcher, { scopes, control
   serve('browser:editApplyStyle', async ({ selector, property, value, ...scope }) => {
     await controller.applyStyle(editedPage(scope), textOf(selector), property, textOf(value));
     // Until a save has stored it, a style would be lost with the page like a typed text.
-    requestOf(scope).tab.hasUserText = true;
+    requestOf(scope).tab.input.hasUserText = true;
   });
   serve('browser:editApplyText', ({ selector, value, ...scope }) =>
     controller.applyText(editedPage(scope), textOf(selector), textOf(value)),

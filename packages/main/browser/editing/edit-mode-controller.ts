@@ -101,8 +101,8 @@ export class EditModeController {
       const session = this.sessions.get(key);
       // Unsaved edits stay in the page, but in no field that `hasSentText` could find.
       if (session && (await callDocument(webContents, 'isDirty').catch(ignorePageFailure)) === true) {
-        session.tab.hasUnsavedEdits = true;
-        session.tab.hasUserText = session.hadUserText;
+        session.tab.input.hasUnsavedEdits = true;
+        session.tab.input.hasUserText = session.hadUserText;
       }
       this.endSession(key);
     });
@@ -115,10 +115,10 @@ export class EditModeController {
       const session = this.sessions.get(key);
       if (!session) throw new Error(EDIT_FAILURES.sessionExpired);
       const result = await this.write(session, request, manual);
-      const { typedAt } = tab;
+      const { typedAt } = tab.input;
       const isDirty = await callDocument(webContents, 'isDirty').catch(ignorePageFailure);
       // Only now: whoever asks during the save must hear of the text, and the save may fail.
-      if (isDirty === false && tab.typedAt === typedAt) tab.hasUserText = session.hadUserText;
+      if (isDirty === false && tab.input.typedAt === typedAt) tab.input.hasUserText = session.hadUserText;
       return result;
     });
   }
@@ -178,7 +178,7 @@ export class EditModeController {
 
     await giveFile(session, webContents);
     const sourceHash = await writeDocument(webContents, session, source);
-    session.tab.hasUnsavedEdits = false;
+    session.tab.input.hasUnsavedEdits = false;
     if (this.sessions.get(key) === session) this.sessions.set(key, { ...session, sourceHash });
     await callDocument(webContents, 'noteSave', sourceHash, manual).catch(ignorePageFailure);
     return { sourceHash };
@@ -204,10 +204,10 @@ async function openSession(filePath: string, { webContents: page, tab }: EditReq
   const isCurrent = [savedHash, readHash].includes(sourceHash) || Math.max(mtimeMs, ctimeMs) < Number(loadedAt);
   if (!isCurrent) {
     // The user is told to reload the page, and the panel asks before it does so.
-    if (tab.holdsUnsentText && !(await hasSentText(page, tab))) throw new Error(EDIT_FAILURES.changedOutside);
+    if (tab.holdsUnsentText && !(await hasSentText(page, tab.input))) throw new Error(EDIT_FAILURES.changedOutside);
     await reload(page);
   }
-  const session = { filePath, sourceHash, hadUserText: tab.hasUserText };
+  const session = { filePath, sourceHash, hadUserText: tab.input.hasUserText };
   // A file that can't be edited gets no session, which leaves the reason on the screen.
   await giveFile(session, page);
   return session;

@@ -8,7 +8,7 @@ import { resolveScopeRuntimeId } from '../tabs/browser-scope.ts';
 import type { BrowserViewManager } from '../tabs/browser-view-manager.ts';
 import { DEFAULT_RUNTIME_ID } from '../tabs/runtime-id.ts';
 
-type TabSource = Pick<BrowserViewManager, 'getTabSummary' | 'getTabWebContents' | 'typedTextOf'>;
+type TabSource = Pick<BrowserViewManager, 'getTabSummary' | 'getTabWebContents' | 'recordOf'>;
 
 export interface EditScopes {
   resolveScopeViewManager(scope: Partial<EditScope>): TabSource;

@@ -41,9 +41,9 @@ async function editing(content: string | Buffer) {
   await view.loadUrl(pathToFileURL(file).href);
   await view.debugger.attach('1.3');
   const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
-  const typedText = new BrowserTabRecord('mine', view.url, false, 'automation');
+  const record = new BrowserTabRecord('mine', view.url, false, 'automation');
   const manager = {
-    typedTextOf: () => typedText,
+    recordOf: () => record,
     getTabSummary: (id: string) => (id === 'tab' ? tab : null),
     getTabWebContents: (): typeof view | null => view,
   };
@@ -82,7 +82,7 @@ async function editing(content: string | Buffer) {
     file,
     view,
     tab,
-    typedText,
+    record,
     manager,
     controller,
     ask,
@@ -334,15 +334,15 @@ test('what is typed while a save runs is written by the next, and a failed save 
 });
 
 test('what is typed would be lost with the tab until it is saved, and the text of a form also afterwards', async () => {
-  const { file, typedText, ask, pick, type } = await editing(documentOf('<p>old</p>'));
+  const { file, record, ask, pick, type } = await editing(documentOf('<p>old</p>'));
   const typeAndSave = async () => {
     await type('new');
-    typedText.hasUserText = true;
+    record.input.hasUserText = true;
     await ask('AutoSaveHtml');
   };
   await pick('p');
   await typeAndSave();
-  expect(typedText.hasUserText).toBe(false);
+  expect(record.input.hasUserText).toBe(false);
   writeFileSync(file, 'changed outside');
   await typeAndSave();
   // Also at every moment of the next save, as the user may close the tab just then.
@@ -350,26 +350,26 @@ test('what is typed would be lost with the tab until it is saved, and the text o
   let isSaving = true;
   void saving.finally(() => (isSaving = false));
   while (isSaving) {
-    expect(typedText.hasUserText).toBe(true);
+    expect(record.input.hasUserText).toBe(true);
     await new Promise(setImmediate);
   }
-  expect(typedText.hasUserText).toBe(true);
+  expect(record.input.hasUserText).toBe(true);
 
   const form = await editing(documentOf('<p>old</p>'));
-  form.typedText.hasUserText = true;
+  form.record.input.hasUserText = true;
   await form.pick('p');
   await form.type('new');
   await form.ask('AutoSaveHtml');
-  expect([form.saved(), form.typedText.hasUserText]).toEqual([documentOf('<p>new</p>'), true]);
+  expect([form.saved(), form.record.input.hasUserText]).toEqual([documentOf('<p>new</p>'), true]);
 });
 
 test('edits that could not be saved are at risk after edit mode has ended, and saved when it begins again', async () => {
-  const { file, view, typedText: tab, ask, pick, startPick, type, saved } = await editing(documentOf('<p>old</p>'));
-  const isAtRisk = async () => tab.holdsUnsentText && !(await hasSentText(view, tab));
+  const { file, view, record: tab, ask, pick, startPick, type, saved } = await editing(documentOf('<p>old</p>'));
+  const isAtRisk = async () => tab.holdsUnsentText && !(await hasSentText(view, tab.input));
   await pick('p');
   writeFileSync(file, 'by the agent');
   await type('new');
-  tab.hasUserText = true;
+  tab.input.hasUserText = true;
   expect((await ask('AutoSaveHtml')).msg).toBe(CHANGED_OUTSIDE);
   await ask('FinishElement');
   await ask('CancelPicker', { exit: true });
@@ -387,19 +387,19 @@ test('edits that could not be saved are at risk after edit mode has ended, and s
 });
 
 test('a chosen style would be lost with the tab until it is saved', async () => {
-  const { typedText, ask, pick } = await editing(documentOf('<p>old</p>'));
+  const { record, ask, pick } = await editing(documentOf('<p>old</p>'));
   const { selector } = await pick('p');
   await ask('ApplyStyle', { selector, property: 'color', value: '#ff0000' });
-  expect(typedText.holdsUnsentText).toBe(true);
+  expect(record.holdsUnsentText).toBe(true);
   await ask('AutoSaveHtml');
-  expect(typedText.holdsUnsentText).toBe(false);
+  expect(record.holdsUnsentText).toBe(false);
 });
 
 test('an agent that needs a tab does not close the page that the user is editing, also when all is saved', async () => {
-  const { manager, typedText, ask, pick, type } = await editing(documentOf('<p>old</p>'));
+  const { manager, record, ask, pick, type } = await editing(documentOf('<p>old</p>'));
   const { manager: tabs } = testBrowser();
   const edited = (await tabs.createTab())?.tabId ?? '';
-  manager.typedTextOf = () => tabs.typedTextOf(edited) ?? typedText;
+  manager.recordOf = () => tabs.recordOf(edited) ?? record;
   await pick('p');
   await type('new');
   await ask('AutoSaveHtml');

@@ -130,7 +130,9 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
   });
   serve('browser:holdsUnsavedEdits', (params) => {
     const tabId = required('tabId', params.tabId);
-    return { holdsEdits: registry.list().some(({ viewManager }) => viewManager.typedTextOf(tabId)?.hasUnsavedEdits) };
+    return {
+      holdsEdits: registry.list().some(({ viewManager }) => viewManager.recordOf(tabId)?.input.hasUnsavedEdits),
+    };
   });
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;

@@ -6,14 +6,12 @@ import type {
   BrowserPresentation,
   BrowserTabSummary,
 } from '@velmor/shared/actions/browser-tab';
+import { PageInput } from './page-input.ts';
 import { live } from './tab-surface.ts';
 
 export const BLANK_URL = 'about:blank';
 /** A page can give itself a new address of two million characters every few milliseconds. */
 const MAX_SENT_URL_LENGTH = 32_000;
-
-/** What an agent may do to a page that costs the user the text in it. */
-export type TextRisk = 'input' | 'navigate' | 'reload' | 'close';
 
 export type TabEventSender = <Type extends BrowserEventType>(
   tab: BrowserTabRecord,
@@ -38,22 +36,9 @@ export class BrowserTabRecord {
   openedBy: string | null = null;
   /** The user has had the tab's session open since the tab belongs to it. */
   wasShown = false;
-  /** The user has entered text into the shown document, and would lose it with the tab. */
-  hasUserText = false;
-  /** When they or the agent did so last, in milliseconds since 1970; 0 for a text that "back" has restored. */
-  typedAt = 0;
-  /** Part of it is in no field of the page, so nobody can see whether the page still needs it. */
-  hasDrawing = false;
-  /** When a script of the page has last called a server. */
-  calledAt = 0;
-  /** The agent has written into the shown document. */
-  hasAgentText = false;
-  /** For which uses of the page the agent has been told of this text. It may now repeat them. */
-  readonly knownRisks = new Set<TextRisk>();
+  readonly input = new PageInput();
   /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */
   isEdited = false;
-  /** The page shows edits of the user that are not in its file, because no save was possible when they left edit mode. */
-  hasUnsavedEdits = false;
   agentControlled = false;
   /**
    * Whether the page may load local files only from the workspace: from the creation of an agent's tab until the agent
@@ -87,17 +72,17 @@ export class BrowserTabRecord {
    */
   get holdsFilledForm(): boolean {
     const isForUser = this.presentation === 'panel' || !this.isAiTab;
-    return this.hasAgentText && isForUser && !this.url.startsWith('file:');
+    return this.input.hasAgentText && isForUser && !this.url.startsWith('file:');
   }
 
   /** Whether the user would lose a text with the page, their own or one that the agent has written for them. */
   get holdsUnsentText(): boolean {
-    return this.hasUserText || this.hasUnsavedEdits || this.holdsFilledForm;
+    return this.input.hasUserText || this.input.hasUnsavedEdits || this.holdsFilledForm;
   }
 
   /** Whether the user would lose a text or their place in it with the page. */
   get holdsUserWork(): boolean {
-    return this.hasUserText || this.hasUnsavedEdits || this.isEdited;
+    return this.input.hasUserText || this.input.hasUnsavedEdits || this.isEdited;
   }
 
   /** An agent tab that no session holds yet belongs to every session. */
@@ -111,14 +96,6 @@ export class BrowserTabRecord {
     const facts = { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled };
     const crash = this.crashedPage && { crashReason: this.crashReason };
     return { ...facts, canGoBack, canGoForward, ...(this.isFormAnswer && { isFormAnswer: true }), ...crash };
-  }
-
-  /** For a document that has gone, and everything in it. */
-  forgetInput(): void {
-    this.hasUserText = false;
-    this.hasDrawing = false;
-    this.hasUnsavedEdits = false;
-    this.hasAgentText = false;
   }
 
   releasePage(): void {

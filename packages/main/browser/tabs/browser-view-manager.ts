@@ -12,10 +12,11 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import type { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
 import { BrowserAutomationError, runtimeReleasedError, tabClosedError } from '../driving/automation-errors.ts';
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
-import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender, type TextRisk } from './browser-tab.ts';
+import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
 import { withoutLogins } from './logged-address.ts';
-import { hasSentText } from './sent-text.ts';
+import type { TextRisk } from './page-input.ts';
+import { forgetSentText } from './sent-text.ts';
 import { finishedWorkTabs, MAX_TABS, tabToEvict, tabToReplace } from './tab-limit.ts';
 import { TabPages } from './tab-pages.ts';
 import { live, type TabSurface } from './tab-surface.ts';
@@ -317,10 +318,10 @@ export class BrowserViewManager {
    */
   async assertUserTextKnown(tabId: string, risk: TextRisk): Promise<void> {
     const tab = this.tabs.get(tabId);
-    if (!tab?.holdsUserWork || tab.knownRisks.has(risk)) return;
-    await forgetSentTextOf(tab);
+    if (!tab?.holdsUserWork || tab.input.knownRisks.has(risk)) return;
+    await forgetSentText(tab);
     if (!tab.holdsUserWork) return;
-    tab.knownRisks.add(risk);
+    tab.input.knownRisks.add(risk);
     throw new BrowserAutomationError('USER_ACTIVE', 'The user has typed into this page, and would lose the text', {
       suggestedAction: 'open_new_tab',
     });
@@ -328,10 +329,7 @@ export class BrowserViewManager {
 
   /** Call this before the agent writes into the page. */
   noteAgentText(tabId: string): void {
-    const tab = this.tabs.get(tabId);
-    if (!tab) return;
-    tab.hasAgentText = true;
-    tab.typedAt = Date.now();
+    this.tabs.get(tabId)?.input.noteAgentText();
   }
 
   /** Whether the agent is at work in a tab. */
@@ -340,7 +338,7 @@ export class BrowserViewManager {
   }
 
   /** For the edit mode, which stores in the page's file what the user types. */
-  typedTextOf(tabId: string): BrowserTabRecord | undefined {
+  recordOf(tabId: string): BrowserTabRecord | undefined {
     return this.tabs.get(tabId);
   }
 
@@ -351,7 +349,7 @@ export class BrowserViewManager {
 
   /** Text that a page has sent by itself is not lost with it. */
   async forgetSentText(): Promise<void> {
-    await Promise.all(this.records().map(forgetSentTextOf));
+    await Promise.all(this.records().map(forgetSentText));
   }
 
   /**
@@ -655,12 +653,4 @@ function initialState() {
 
 function sessionOf(sessionId: SessionArgument): string | null {
   return sessionId?.trim() || null;
-}
-
-async function forgetSentTextOf(tab: BrowserTabRecord): Promise<void> {
-  const { page, typedAt } = tab;
-  if (!tab.holdsUnsentText || !page || !(await hasSentText(page, tab))) return;
-  if (tab.typedAt !== typedAt) return;
-  tab.hasUserText = false;
-  tab.hasAgentText = false;
 }

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageView } from '@velmor/desktop-shell';
 import type { BrowserTabRecord } from './browser-tab.ts';
+import type { PageInput } from './page-input.ts';
 
 const ANSWER_LIMIT_MS = 2000;
 
@@ -32,7 +33,7 @@ const STATE_OF_FIELDS = `() => {
  */
 export async function hasSentText(
   page: Pick<PageView, 'runScript'>,
-  { typedAt, calledAt, hasDrawing, hasUnsavedEdits, hasUserText }: BrowserTabRecord,
+  { typedAt, calledAt, hasDrawing, hasUnsavedEdits, hasUserText }: PageInput,
 ): Promise<boolean> {
   // Neither is in a field of the page.
   if (hasDrawing || hasUnsavedEdits) return false;
@@ -41,4 +42,14 @@ export async function hasSentText(
   const state = await Promise.race([answer, sleep(ANSWER_LIMIT_MS, 'filled', { ref: false })]);
   // Where only the agent has written, nobody misses what is in no field any more.
   return state === 'none' || (state === 'empty' && (calledAt >= typedAt || !hasUserText));
+}
+
+/** Text that the page has sent is not lost with it. */
+export async function forgetSentText(tab: BrowserTabRecord): Promise<void> {
+  const { page, input } = tab;
+  const { typedAt } = input;
+  if (!tab.holdsUnsentText || !page || !(await hasSentText(page, input))) return;
+  if (input.typedAt !== typedAt) return;
+  input.hasUserText = false;
+  input.hasAgentText = false;
 }

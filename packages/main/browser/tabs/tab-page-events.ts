@@ -35,7 +35,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>
       page.on(type, ({ url }) => {
         tab.url = url;
-        if (type === 'did-navigate') tab.forgetInput();
+        if (type === 'did-navigate') tab.input.clear();
         send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
     ),
@@ -70,21 +70,13 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       send(tab, 'dom-ready', {});
       listener.onDocumentReady();
     }),
-    page.on('text-entered', () => {
-      tab.hasUserText = true;
-      tab.typedAt = Date.now();
-      tab.knownRisks.clear();
-    }),
+    page.on('text-entered', () => tab.input.noteUserText()),
     page.on('drawing-changed', () => {
-      tab.hasDrawing = true;
+      tab.input.hasDrawing = true;
     }),
-    page.on('text-restored', () => {
-      tab.hasUserText = true;
-      tab.typedAt = 0;
-      tab.knownRisks.clear();
-    }),
+    page.on('text-restored', () => tab.input.noteUserText(0)),
     page.on('server-called', () => {
-      tab.calledAt = Date.now();
+      tab.input.calledAt = Date.now();
     }),
     page.on('render-process-gone', listener.onCrash),
     page.on('destroyed', listener.onDestroyed),

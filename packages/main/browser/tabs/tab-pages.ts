@@ -143,7 +143,7 @@ export class TabPages {
     surface.unregisterWebContents(tab.id, page);
     tab.releasePage();
     tab.isLoading = false;
-    tab.forgetInput();
+    tab.input.clear();
     this.needs.onPageLost(tab);
     const error = new BrowserAutomationError('RENDERER_GONE', `Browser renderer for tab ${tab.id} ${how}`, {
       suggestedAction: 'list_tabs_then_claim_or_open',

@@ -332,8 +332,9 @@ export class Settlement {
       await provider.push(item);
       found = await provider.findByWorkItem(item);
     }
+    if (found?.status !== 'merged') return { existing: found };
     // It may have been merged while a follow-up prompt was still producing this commit, or a moment before the push.
-    if (found?.status !== 'merged' || (await hasMerged(found, item, commit, requestCommit))) return { existing: found };
+    if (await hasMerged(found, item, commit, { earlier: requestCommit })) return { existing: found };
     return { existing: null, former: found };
   }
 

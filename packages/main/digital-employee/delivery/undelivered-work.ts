@@ -44,23 +44,26 @@ export async function describeCorrection(item: WorkItem, request: MergeRequestIn
   const commit = await runGit(worktreePath, ['rev-parse', 'HEAD']);
   if (!latestCommitSha || commit === latestCommitSha) return '';
   // When git cannot tell, a needless continuation does less harm than a lost correction.
-  const isMerged = await hasMerged(request, item, commit, latestCommitSha, true).catch(() => false);
+  const search = { earlier: latestCommitSha, isSilent: true };
+  const isMerged = await hasMerged(request, item, commit, search).catch(() => false);
   return isMerged
     ? ''
     : `任务 Worktree 中的提交 ${commit.slice(0, 8)} 不在已合并的 MR 中。请继续执行，由员工合并目标分支后，通过新的 MR 交付`;
 }
 
-/**
- * Whether a merged request has brought the commit into the target branch. After a squash, the history does not tell.
- * @param earlier A commit that the request is known to hold.
- * @param isSilent Fails where git would open a password dialog.
- */
+interface MergeSearch {
+  /** A commit that the request is known to hold. */
+  earlier?: string;
+  /** Fails where git would open a password dialog. */
+  isSilent?: boolean;
+}
+
+/** Whether a merged request has brought the commit into the target branch. After a squash, the history does not tell. */
 export async function hasMerged(
   { headCommit }: MergeRequestInfo,
   { worktreePath, targetBranch, detail }: WorkItem,
   commit: string,
-  earlier = detail.baseCommitSha,
-  isSilent = false,
+  { earlier = detail.baseCommitSha, isSilent }: MergeSearch = {},
 ): Promise<boolean> {
   if (headCommit === commit) return true;
   if (!worktreePath || !targetBranch) return false;
