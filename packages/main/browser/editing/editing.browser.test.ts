@@ -241,6 +241,24 @@ test('typed and pasted lines stay in their paragraph, which can be picked again'
   expect(await pick('p')).toMatchObject({ tagName: 'p' });
 });
 
+test('pasting and the keys for bold and italics bring no formatting into a text', async () => {
+  const list = '<ul style="color: red"><li><b>two</b></li><li>three</li></ul>';
+  const { view, ask, pick, press, type, saved } = await editing(documentOf(`<p>text</p>${list}`));
+  const run = (command: string) =>
+    view.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  await view.runScript('getSelection().selectAllChildren(document.querySelector("ul"))');
+  await run('copy');
+  await pick('p');
+  await press('b', 'KeyB', 66, undefined, CONTROL);
+  await type('one ');
+  await run('toggleItalic');
+  await run('paste');
+  await pick('li + li');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(documentOf(`<p>one two<br>three</p>${list}`));
+  expect(await pick('p')).toMatchObject({ tagName: 'p' });
+});
+
 test('a click in the edited text places the caret, and neither follows its link nor runs the page’s handler', async () => {
   const link = '<a href="#away" onclick="document.title = 1"><span>Word</span></a>';
   const { view, pick, click } = await editing(documentOf(link));

@@ -206,7 +206,7 @@ function keepTypingFromPage(element: HTMLElement): void {
     if (event instanceof InputEvent && event.type === 'beforeinput') {
       // A save has made the saved text the new base for undo.
       captureText(element);
-      typeLineBreaks(event);
+      typePlainText(event);
     }
     if (event.type === 'input') {
       storeContent(element);
@@ -217,10 +217,16 @@ function keepTypingFromPage(element: HTMLElement): void {
   for (const type of [...KEY_EVENTS, ...TEXT_EVENTS]) element.addEventListener(type, intercept, true);
 }
 
-/** The browser would put each new line into a `div`, which ends a `p` around it when the file is read again. */
-function typeLineBreaks(event: InputEvent): void {
-  const lines = event.inputType === 'insertParagraph' ? ['', ''] : (event.data ?? '').split('\n');
-  if (lines.length === 1) return;
+/**
+ * The browser would put each new line into a `div`, which ends a `p` around it when the file is read again. It would also
+ * keep bold type and the look of a pasted text as elements, and a text with elements can't be picked again.
+ */
+function typePlainText(event: InputEvent): void {
+  const { inputType, data, dataTransfer } = event;
+  const isPaste = inputType === 'insertFromPaste';
+  const text = isPaste ? dataTransfer?.getData('text/plain') : data;
+  const lines = inputType === 'insertParagraph' ? ['', ''] : (text ?? '').split(/\r?\n/);
+  if (lines.length === 1 && !isPaste && !inputType.startsWith('format')) return;
   event.preventDefault();
   for (const [index, line] of lines.entries()) {
     if (index > 0) document.execCommand('insertLineBreak');
