@@ -81,8 +81,10 @@ export async function hasMerged(
 /** Whether the fetched branch has all that was changed between the two commits. Throws at a conflict. */
 async function hasChangesSince(worktree: string, known: string, commit: string): Promise<boolean> {
   const tree = await runGit(worktree, ['rev-parse', 'FETCH_HEAD^{tree}']);
-  // Git compares with the last common commit, which this makes the known one. No branch contains the new commit.
+  // Git compares with the last common commits. This makes the known one such a commit, also after a squash, beside what the
+  // user or the employee has merged from the target branch. No branch contains the new commit.
   const author = ['-c', 'user.name=Velmor', '-c', 'user.email=velmor@localhost'];
-  const fetched = await runGit(worktree, [...author, 'commit-tree', tree, '-p', known, '-m', 'Comparison']);
+  const parents = ['-p', known, '-p', 'FETCH_HEAD'];
+  const fetched = await runGit(worktree, [...author, 'commit-tree', tree, ...parents, '-m', 'Comparison']);
   return (await runGit(worktree, ['merge-tree', '--write-tree', fetched, commit])) === tree;
 }
