@@ -76,6 +76,14 @@ async function runningItem(title = 'A', deliveryMode?: DeliveryMode, config?: ob
       inWorktree('add', '--all');
       inWorktree('commit', '--quiet', '--message', text);
     },
+    /** Pushes a commit with this file to the target branch, as a colleague does. */
+    changeTarget(file: string, text: string) {
+      git('pull', '--quiet');
+      writeFileSync(join(folder, file), text);
+      git('add', file);
+      git('commit', '--quiet', '--message', text);
+      git('push', '--quiet');
+    },
     /** Presents a file to the user, as the agent does with its tool. */
     present(file: string) {
       const output = JSON.stringify({ type: 'present_files_result', version: 1, files: [join(path, file)] });
@@ -201,18 +209,12 @@ test('a reopened item delivers what its branch already had, unless the target br
 });
 
 test('a reopened item delivers its branch in spite of a conflict, unless the last request was merged', async () => {
-  const { project, inWorktree, write, run, reopen, requests, followUp, item } = await runningItem();
-  const changeTarget = (text: string) => {
-    inWorktree('-C', project, 'pull', '--quiet');
-    writeFileSync(join(project, 'a.txt'), text);
-    inWorktree('-C', project, 'commit', '--quiet', '--all', '--message', text);
-    inWorktree('-C', project, 'push', '--quiet');
-  };
+  const { inWorktree, write, changeTarget, run, reopen, requests, followUp, item } = await runningItem();
   write('fix');
   await run(SUMMARY);
   for (const request of await requests.open()) await requests.close(request);
   await followUp();
-  changeTarget('something else');
+  changeTarget('a.txt', 'something else');
   reopen();
   expect(await run('It is all there.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
 
@@ -220,7 +222,7 @@ test('a reopened item delivers its branch in spite of a conflict, unless the las
   await run(SUMMARY);
   for (const request of await requests.open()) await requests.squash(request, null);
   await followUp();
-  changeTarget('something new');
+  changeTarget('a.txt', 'something new');
   reopen();
   expect(await run('Nothing to do.')).toMatchObject({ status: 'COMPLETED', mrUrl: null });
   expect(item().executionNumber).toBe(3);
@@ -488,6 +490,24 @@ test('a commit of a reviewer that the user has pulled does not stop a task after
   for (const request of await requests.open()) await requests.squash(request, null);
   await followUp();
   expect(item()).toMatchObject({ status: 'MERGED', error: null, latestCommitSha });
+});
+
+test.each([
+  ['only pulled', 'MERGED'],
+  ['pulled and undone', 'BLOCKED'],
+])('a change of the target branch that the user has %s in the worktree leaves the task %s', async (how, status) => {
+  const { write, inWorktree, changeTarget, run, followUp, item, requests } = await runningItem();
+  write('fix');
+  await run(SUMMARY);
+  changeTarget('changes.txt', 'one');
+  inWorktree('pull', '--quiet', '--no-rebase', 'origin', 'main');
+  if (how === 'pulled and undone') {
+    inWorktree('rm', '--quiet', 'changes.txt');
+    inWorktree('commit', '--quiet', '--message', 'Undo it');
+  } else changeTarget('changes.txt', 'two');
+  for (const request of await requests.open()) await requests.squash(request, null);
+  await followUp();
+  expect(item()).toMatchObject({ status, mrStatus: 'merged' });
 });
 
 test('what a push changes in the worktree is no correction of the user', async () => {

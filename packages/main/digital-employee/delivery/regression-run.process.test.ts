@@ -114,12 +114,20 @@ test('a regression keeps its result when its folder cannot be deleted, and the n
   expect(git('-c', `safe.directory=${folder}`, 'for-each-ref', 'refs/velmor')).toBe('');
 });
 
+function isAlive(pidFile: string): boolean {
+  const pid = Number(readFileSync(pidFile, 'utf8'));
+  return listProcesses(hostLogger).some((each) => each.pid === pid);
+}
+
+test('a server that a command has left running is ended with it', async () => {
+  const folder = testFolder();
+  const result = await runRegressionCommand('sleep 600 & echo $! > server; echo passed', folder);
+  expect(result).toMatchObject({ status: 'passed', output: 'passed\n' });
+  await until('the end of the server', () => !isAlive(join(folder, 'server')));
+});
+
 test('a command that takes too long is ended with all that it has started', async () => {
   const folder = testFolder();
-  const isAlive = (name: string) => {
-    const pid = Number(readFileSync(join(folder, name), 'utf8'));
-    return listProcesses(hostLogger).some((each) => each.pid === pid);
-  };
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const stubborn = `sh -c 'trap "" TERM; echo $$ > stubborn; exec sleep 600'`;
@@ -128,11 +136,11 @@ test('a command that takes too long is ended with all that it has started', asyn
   // What the command has printed is in the pipe by now. The first turn may have begun before the pipe was listened to.
   for (const nextTurn of [setImmediate, setImmediate]) await new Promise(nextTurn);
   vi.advanceTimersByTime(500);
-  await until('the end of the shell', () => !isAlive('shell'));
-  expect(isAlive('stubborn')).toBe(true);
+  await until('the end of the shell', () => !isAlive(join(folder, 'shell')));
+  expect(isAlive(join(folder, 'stubborn'))).toBe(true);
   vi.advanceTimersByTime(1000);
   expect(await result).toMatchObject({ status: 'failed', output: '回归执行超时（500 ms）\nstarted\n' });
-  await until('the end of all', () => !isAlive('stubborn'));
+  await until('the end of all', () => !isAlive(join(folder, 'stubborn')));
   const coloured = await runRegressionCommand('printf "\\033[31mno\\033[39m"; exit 1', folder);
   expect(coloured).toEqual({ status: 'failed', output: 'no', exitCode: 1 });
   expect(await runRegressionCommand('true', join(folder, 'missing'))).toMatchObject({

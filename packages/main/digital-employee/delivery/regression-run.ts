@@ -148,8 +148,10 @@ export function runRegressionCommand(
     child.on('error', (error) => fail(error.message));
     child.on('close', (exitCode) => {
       clearTimeout(timer);
-      if (isTimedOut) fail(timeout, exitCode);
-      else finish({ status: exitCode === 0 ? 'passed' : 'failed', output: stripVTControlCharacters(output), exitCode });
+      if (isTimedOut) return fail(timeout, exitCode);
+      // A server that was left running would answer the next regression with this version of the project.
+      killTree(child);
+      finish({ status: exitCode === 0 ? 'passed' : 'failed', output: stripVTControlCharacters(output), exitCode });
     });
   });
 }

@@ -13,6 +13,8 @@ import { commitInRequest } from './request-events.ts';
 /** Over a slow line. */
 const FETCH_LIMIT_MS = 600_000;
 
+type MergedCommit = Pick<MergeRequestInfo, 'headCommit'>;
+
 /** Whether a run or the user has left something in the item's worktree that its merged request lacks. */
 export async function hasUndeliveredWork(
   store: WorkItemStore,
@@ -34,7 +36,7 @@ export async function hasUndeliveredWork(
  * For the user: how the worktree of a delivered item has been corrected since, if the merged request lacks that. Otherwise
  * empty.
  */
-export async function describeCorrection(item: WorkItem, request: MergeRequestInfo): Promise<string> {
+export async function describeCorrection(item: WorkItem, request: MergedCommit): Promise<string> {
   const { worktreePath, latestCommitSha } = item;
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return '';
   const edited = await findEditedFiles(worktreePath);
@@ -60,7 +62,7 @@ interface MergeSearch {
 
 /** Whether a merged request has brought the commit into the target branch. After a squash, the history does not tell. */
 export async function hasMerged(
-  { headCommit }: MergeRequestInfo,
+  { headCommit }: MergedCommit,
   { worktreePath, targetBranch, detail }: WorkItem,
   commit: string,
   { earlier = detail.baseCommitSha, isSilent }: MergeSearch = {},
@@ -81,8 +83,10 @@ export async function hasMerged(
 /** Whether the fetched branch has all that was changed between the two commits. Throws at a conflict. */
 async function hasChangesSince(worktree: string, known: string, commit: string): Promise<boolean> {
   const tree = await runGit(worktree, ['rev-parse', 'FETCH_HEAD^{tree}']);
-  // Git compares with the last common commit, which this makes the known one. No branch contains the new commit.
+  // Git compares with the last common commits. This makes the known one such a commit, also after a squash, beside what the
+  // user or the employee has merged from the target branch. No branch contains the new commit.
   const author = ['-c', 'user.name=Velmor', '-c', 'user.email=velmor@localhost'];
-  const fetched = await runGit(worktree, [...author, 'commit-tree', tree, '-p', known, '-m', 'Comparison']);
+  const parents = ['-p', known, '-p', 'FETCH_HEAD'];
+  const fetched = await runGit(worktree, [...author, 'commit-tree', tree, ...parents, '-m', 'Comparison']);
   return (await runGit(worktree, ['merge-tree', '--write-tree', fetched, commit])) === tree;
 }

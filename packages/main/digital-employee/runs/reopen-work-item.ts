@@ -1,5 +1,8 @@
 import { existsSync } from 'node:fs';
 import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
+import { describeCorrection } from '../delivery/undelivered-work.ts';
+import { readRequestState } from '../merge-requests/merge-request-provider.ts';
+import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { ENDED } from '../store/work-item-transitions.ts';
@@ -11,6 +14,7 @@ interface Needs {
   preparation: RunPreparation;
   preparing: PreparingItems;
   start: Pick<WorkItemStart, 'startWorkItemExecution'>;
+  mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
 }
 
 /** How the next execution begins. */
@@ -62,6 +66,7 @@ export class WorkItemReopening {
     const store = this.needs.getWorkItemStore();
     await preparation.installSkills(requested);
     if (isGit) await assertBranches(requested, wanted);
+    if (wanted.branchMode === 'new') await this.assertNoCorrection(requested);
 
     const { currentExecutionId } = requested;
     const previous = currentExecutionId ? store.findExecutionById(currentExecutionId) : null;
@@ -104,6 +109,17 @@ export class WorkItemReopening {
         },
       });
     });
+  }
+
+  /** Throws when a new branch would leave behind a correction of the merged work. A continuation delivers it. */
+  private async assertNoCorrection(item: WorkItem): Promise<void> {
+    if (item.status !== 'BLOCKED' || item.mrStatus !== 'merged') return;
+    const provider = this.needs.mergeRequests.mergeRequestProviderFor(item);
+    // Without an answer of the service, git alone can tell in most cases.
+    const request = await readRequestState(provider, item).catch(() => null);
+    // An item whose worktree git cannot read cannot be continued either.
+    const correction = await describeCorrection(item, request ?? {}).catch(() => '');
+    if (correction) throw new Error(correction);
   }
 }
 

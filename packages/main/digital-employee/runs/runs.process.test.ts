@@ -293,6 +293,22 @@ test('a merged task ends when the user has undone the correction', async () => {
 });
 
 test.each([
+  ['undone', 'git checkout --quiet one.txt'],
+  ['deleted with the worktree', 'rm -r "$PWD"'],
+])('a merged task is not reopened on a new branch until the correction was %s', async (_, command) => {
+  const { at, id } = await mergedWithoutCorrection();
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
+  const reopen = () => at.ask('digitalEmployee:reopenWorkItem', reopening);
+  expect(await reopen()).toMatchObject({ msg: expect.stringMatching(/不在已合并的 MR 中：one.txt。请继续执行/) });
+  const { worktreePath, ...item } = await at.item(id);
+  expect(item).toMatchObject({ status: 'BLOCKED', executionNumber: 1 });
+  execSync(command, { cwd: worktreePath ?? '' });
+  at.model.reply(SUMMARY);
+  expect(await reopen()).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ executionNumber: 2 });
+});
+
+test.each([
   ['edited', ''],
   ['committed', 'git commit --quiet --all --message Correct'],
 ])('a correction that the user has %s after a failed regression is delivered', async (_, command) => {
