@@ -10,7 +10,7 @@ import { AutomationProposalCard } from '../proposals/automation-proposal-card.ts
 import { CHIP } from './chip-look.ts';
 import { BoxHeader, Chevron } from './disclosure.tsx';
 import { LongText } from './long-text.tsx';
-import { describeToolCall, formatToolInput, formatToolValue, toolCallLabel } from './tool-labels.ts';
+import { describeToolCall, formatToolInput, formatToolValue, isPlainOutput, toolCallLabel } from './tool-labels.ts';
 
 /** Parsing a longer output as Markdown would block the page, so it is shown as plain text. */
 const MAX_MARKDOWN_OUTPUT_CHARS = 50_000;
@@ -128,7 +128,11 @@ function ToolInput({ tool, input }: { tool: string; input: unknown }) {
 function ToolOutput({ part }: { part: ToolPart }) {
   const output = part.state?.output;
   const text = useMemo(() => formatToolValue(output), [output]);
-  if (text.length > MAX_MARKDOWN_OUTPUT_CHARS) return <LongText text={text} className="text-ink-3" />;
+  const isPlain = useMemo(
+    () => text.length > MAX_MARKDOWN_OUTPUT_CHARS || isPlainOutput(part.tool, text),
+    [part.tool, text],
+  );
+  if (isPlain) return <LongText text={text} className="text-ink-3" />;
   return (
     <MarkdownView
       source={text}
