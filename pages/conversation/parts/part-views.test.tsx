@@ -46,6 +46,15 @@ test.each([
   await vi.waitFor(() => expect(container.querySelector('pre, li')?.textContent).toBe(shown));
 });
 
+test('a command that failed has the sign of an error, and still an output', () => {
+  const ended = (title: string, exit: number | null) => tool('bash', { title, output: 'printed', metadata: { exit } });
+  render(view(ended('npm test', 127), ended('sleep', null), ended('ls', 0)));
+  click(/sleep.*error/);
+  click(/ls.*done/);
+  click(/npm test.*error/);
+  expect(screen.getAllByRole('button', { name: '输出' })).toHaveLength(3);
+});
+
 test('a huge output is shown whole as plain text, in pieces that never split a character', () => {
   const output = `# not a heading\n${'x😀'.repeat(40_000)}`;
   const { container } = render(view(tool('task', { output })));

@@ -1,6 +1,6 @@
 import { CircleCheck, CircleX, ListChecks } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useState } from 'react';
-import { type ToolPart, toolPartState } from '../../session/model/runtime/message-model.ts';
+import { hasFailedCommand, type ToolPart, toolPartState } from '../../session/model/runtime/message-model.ts';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
@@ -48,7 +48,7 @@ export const ToolCallBlock = memo(function ToolCallBlock({ part }: { part: ToolP
         <Icon size={14} className="shrink-0 text-ink-2" />
         <span className="truncate [font-variant-ligatures:none] [text-autospace:no-autospace]">{label}</span>
         {title !== label && <span className="shrink-4 truncate text-cap text-ink-3">{title}</span>}
-        <ToolStatusIcon state={state} />
+        <ToolStatusIcon state={state === 'done' && hasFailedCommand(part) ? 'error' : state} />
       </BoxHeader>
       {open && (hasInput || hasResult) && (
         <div className="border-tool-line border-t px-3 py-1.5">
