@@ -242,6 +242,20 @@ test('every kind of diagram is drawn in both themes, and a broken one says so', 
   ]);
 });
 
+test('a list that is drawn as a diagram is shown and copied as it was written, in both themes', async () => {
+  const list = '- 护照\n- 机票\n';
+  await view.show(fence('', list.trimEnd()));
+  const texts = async () => {
+    await view.page.click('.mermaid-copy-btn');
+    return [await view.page.textContent('.card-source'), await view.page.evaluate('navigator.clipboard.readText()')];
+  };
+  expect(await texts()).toEqual([list, list]);
+  await view.setDark(true);
+  await view.page.waitForSelector('[data-dark="true"]');
+  expect(await texts()).toEqual([list, list]);
+  expect(decodeURIComponent((await view.page.getAttribute('.mermaid-svg-wrapper img', 'src')) ?? '')).toContain('护照');
+});
+
 test('a diagram can be dragged and zoomed, and a wide one is saved whole', async () => {
   const chain = Array.from({ length: 30 }, (_, index) => `Step${index}`).join(' --> ');
   await view.show(fence('mermaid', `flowchart LR\n  ${chain}`));
