@@ -63,10 +63,13 @@ export function renderMarkdownInto(
 /**
  * The typesetter numbers equations with CSS counters of the whole page. These begin again in every element with
  * containment, such as the message list and each block of a long text. So every equation gets its own start.
+ *
+ * A chat answer with tool calls is one text in several views, which are numbered together.
  */
 function numberEquations(root: Element): void {
+  const text = root.closest('[data-divided-text]') ?? root;
   for (const [selector, counter] of EQUATION_NUMBERS) {
-    for (const [index, number] of root.querySelectorAll(selector).entries()) {
+    for (const [index, number] of text.querySelectorAll(selector).entries()) {
       number.setAttribute('style', `counter-reset: ${counter} ${index}`);
     }
   }
