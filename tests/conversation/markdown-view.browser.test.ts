@@ -199,6 +199,29 @@ test('a selection with a formula copies its source once, and a table stays a tab
   expect(await view.page.innerHTML('#root')).toBe(typeset);
 });
 
+test('equations are numbered through the whole text, in a short answer, a growing one and a long one', async () => {
+  // As in the message list, where the browser skips the blocks of a long text that are out of view
+  await view.page.evaluate(`document.getElementById('root').setAttribute('data-message-list', '')`);
+  await view.page.addStyleTag({ content: '#root { container-type: inline-size }' });
+  const session = await view.page.context().newCDPSession(view.page);
+  const numbers = async () => {
+    const { documents, strings } = await session.send('DOMSnapshot.captureSnapshot', { computedStyles: [] });
+    const texts = documents[0]?.layout.text.map((index) => strings[index] ?? '') ?? [];
+    return texts.join('').match(/\(\d+\)/g);
+  };
+  const equations = String.raw`\[\begin{align}a&=b\\c&=d\end{align}\]`;
+  const source = `${equations}\n\n- ${equations}\n\n`;
+  // Each number stands in the page twice, once for screen readers.
+  const shown = ['(1)', '(2)', '(1)', '(2)', '(3)', '(4)', '(3)', '(4)'];
+
+  await view.show(source);
+  expect(await numbers()).toEqual(shown);
+  await view.show(`${source}And`, { streaming: true });
+  expect(await numbers()).toEqual(shown);
+  await view.show(source + 'A long text. '.repeat(2000));
+  expect(await numbers()).toEqual(shown);
+});
+
 test('skills become chips, and search marks follow the query and the active hit', async () => {
   const source = '# Aaa\n\n`/weekly` `/other` **bold** `aa` and aa';
   const props = { skills: [{ name: 'weekly', displayName: '周报' }], messageId: 'm', partId: 'p' };
@@ -240,6 +263,20 @@ test('every kind of diagram is drawn in both themes, and a broken one says so', 
   expect(texts.filter((text) => text.includes('background: rgb(255, 255, 255)'))).toEqual([
     expect.stringContaining('用户'),
   ]);
+});
+
+test('a list that is drawn as a diagram is shown and copied as it was written, in both themes', async () => {
+  const list = '- 护照\n- 机票\n';
+  await view.show(fence('', list.trimEnd()));
+  const texts = async () => {
+    await view.page.click('.mermaid-copy-btn');
+    return [await view.page.textContent('.card-source'), await view.page.evaluate('navigator.clipboard.readText()')];
+  };
+  expect(await texts()).toEqual([list, list]);
+  await view.setDark(true);
+  await view.page.waitForSelector('[data-dark="true"]');
+  expect(await texts()).toEqual([list, list]);
+  expect(decodeURIComponent((await view.page.getAttribute('.mermaid-svg-wrapper img', 'src')) ?? '')).toContain('护照');
 });
 
 test('a diagram can be dragged and zoomed, and a wide one is saved whole', async () => {

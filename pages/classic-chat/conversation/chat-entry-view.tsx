@@ -37,7 +37,7 @@ export const ChatEntryView = memo(function ChatEntryView(props: AnswerPartListPr
 export function AnswerPartList({ entry, nextEntry, streaming = false, onFeedback }: AnswerPartListProps) {
   const { list, status, questionType, searchResultList } = entry;
   return (
-    <div className="flex select-text flex-col gap-3">
+    <div data-divided-text className="flex select-text flex-col gap-3">
       {list.map((part, index) => {
         const Tool = TOOL_PARTS[part.name];
         if (part.type === 'text') {

@@ -2,9 +2,13 @@ import { i18n } from '../../shell/base/translation.ts';
 import { buttonHtml, escapeHtml, iconHtml, loadingRowHtml, sourceHtml } from '../model/card-html.ts';
 import './diagrams.css';
 
-/** The placeholder of a diagram until `renderPendingDiagrams` has drawn it. */
-export function diagramPlaceholderHtml(source: string): string {
-  return `<div class="mermaid-diagram markdown-card" data-mermaid="${escapeHtml(source)}">${loadingRowHtml()}</div>`;
+/**
+ * The placeholder of a diagram until `renderPendingDiagrams` has drawn it.
+ * @param text What the source was made from. The card shows and copies this instead.
+ */
+export function diagramPlaceholderHtml(source: string, text?: string): string {
+  const origin = text === undefined ? '' : ` data-original-text="${escapeHtml(text)}"`;
+  return `<div class="mermaid-diagram markdown-card" data-mermaid="${escapeHtml(source)}"${origin}>${loadingRowHtml()}</div>`;
 }
 
 /**
@@ -13,6 +17,7 @@ export function diagramPlaceholderHtml(source: string): string {
  */
 export function MermaidDiagramCard(element: Element, svg: string, source: string): void {
   const title = escapeHtml(i18n.t('mermaid.title'));
+  const text = originalTextOf(element, source);
   const address = `data:image/svg+xml,${encodeURIComponent(svg)}`;
   element.innerHTML = [
     `<div class="mermaid-diagram-header card-header"><span class="mermaid-diagram-title">${title}</span>`,
@@ -20,31 +25,37 @@ export function MermaidDiagramCard(element: Element, svg: string, source: string
     `<div class="mermaid-viewport"><div class="mermaid-svg-wrapper"><img alt="${title}" src="${address}"></div></div>`,
     '<div class="mermaid-btn-group card-actions">',
     buttonHtml('mermaid-source-toggle', escapeHtml(i18n.t('mermaid.viewSource'))),
-    copyButtonHtml(iconHtml('copy') + escapeHtml(i18n.t('common.copy')), source),
+    copyButtonHtml(iconHtml('copy') + escapeHtml(i18n.t('common.copy')), text),
     buttonHtml('mermaid-download-btn', iconHtml('download') + escapeHtml(i18n.t('mermaid.download'))),
     '</div>',
-    sourceDetailsHtml('mermaid-source-details', source),
+    sourceDetailsHtml('mermaid-source-details', text),
   ].join('');
   element.classList.add('mermaid-rendered');
+  element.setAttribute('data-drawn-source', source);
   element.removeAttribute('data-mermaid');
 }
 
 /** Turns the placeholder into a card with the reason why the diagram was not drawn, and with its source. */
 export function MermaidErrorCard(element: Element, message: string, source: string): void {
+  const text = originalTextOf(element, source);
   element.innerHTML = [
     `<div class="mermaid-error-header card-header"><span>${escapeHtml(i18n.t('mermaid.renderFailed'))}</span>`,
-    copyButtonHtml(escapeHtml(i18n.t('mermaid.copySource')), source),
+    copyButtonHtml(escapeHtml(i18n.t('mermaid.copySource')), text),
     `</div><pre class="mermaid-error-message">${escapeHtml(message)}</pre>`,
-    sourceDetailsHtml('mermaid-error-details', source),
+    sourceDetailsHtml('mermaid-error-details', text),
   ].join('');
   element.classList.remove('mermaid-rendered');
   element.classList.add('mermaid-error-container');
   element.removeAttribute('data-mermaid');
 }
 
-/** The source of a finished card. */
+/** The source from which a finished card was drawn. */
 export function sourceOfCard(card: Element): string {
-  return card.querySelector('.mermaid-copy-btn')?.getAttribute('data-source') ?? '';
+  return card.getAttribute('data-drawn-source') ?? '';
+}
+
+function originalTextOf(element: Element, source: string): string {
+  return element.getAttribute('data-original-text') ?? source;
 }
 
 function copyButtonHtml(content: string, source: string): string {

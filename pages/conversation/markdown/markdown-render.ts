@@ -14,6 +14,12 @@ const parser = new LazyLibrary(() => import('./rules/markdown-parser.ts'));
 /** The browser lays out this much text in a few frames. */
 const LONG_TEXT_LENGTH = 20_000;
 
+/** The typesetter's numbers and their counters: those on the screen, and those for screen readers. */
+const EQUATION_NUMBERS = [
+  ['.eqn-num', 'katexEqnNo'],
+  ['.mml-eqn-num', 'mmlEqnNo'],
+] as const;
+
 const patchers = new WeakMap<Element, BlockPatcher>();
 const streams = new WeakMap<Element, { look: object; settled: SettledText }>();
 
@@ -42,6 +48,7 @@ export function renderMarkdownInto(
   if (blocks) {
     const insertion = new GradualInsertion(patcher, blocks);
     const complete = () => {
+      numberEquations(root);
       askHost(root, settings, true);
       onCompleted();
     };
@@ -49,7 +56,23 @@ export function renderMarkdownInto(
   } else {
     patcher.write(blocksOf(source, settings, settledTextOf(root, source, settings)));
   }
+  numberEquations(root);
   askHost(root, settings, settings.streaming);
+}
+
+/**
+ * The typesetter numbers equations with CSS counters of the whole page. These begin again in every element with
+ * containment, such as the message list and each block of a long text. So every equation gets its own start.
+ *
+ * A chat answer with tool calls is one text in several views, which are numbered together.
+ */
+function numberEquations(root: Element): void {
+  const text = root.closest('[data-divided-text]') ?? root;
+  for (const [selector, counter] of EQUATION_NUMBERS) {
+    for (const [index, number] of text.querySelectorAll(selector).entries()) {
+      number.setAttribute('style', `counter-reset: ${counter} ${index}`);
+    }
+  }
 }
 
 /** Finds local files and loads local pictures. */

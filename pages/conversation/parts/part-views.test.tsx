@@ -32,10 +32,33 @@ test('a to-do update shows only when it failed, and then opens at its error', ()
   screen.getByText('no such list');
 });
 
+const DIFF = ' def f():\n-    return 1\n+    return 2\n # comment\n __all__ = []';
+
+test.each([
+  ['bash', DIFF, DIFF],
+  ['read', DIFF, DIFF],
+  ['mcp__files__info', '{\n  "a": "__b__"\n}', '{\n  "a": "__b__"\n}'],
+  ['task', '- **one**', 'one'],
+])('the output of "%s" keeps its characters unless the tool answers in Markdown', async (name, output, shown) => {
+  const { container } = render(view(tool(name, { output })));
+  click(/done/);
+  click('输出');
+  await vi.waitFor(() => expect(container.querySelector('pre, li')?.textContent).toBe(shown));
+});
+
+test('a command that failed has the sign of an error, and still an output', () => {
+  const ended = (title: string, exit: number | null) => tool('bash', { title, output: 'printed', metadata: { exit } });
+  render(view(ended('npm test', 127), ended('sleep', null), ended('ls', 0)));
+  click(/sleep.*error/);
+  click(/ls.*done/);
+  click(/npm test.*error/);
+  expect(screen.getAllByRole('button', { name: '输出' })).toHaveLength(3);
+});
+
 test('a huge output is shown whole as plain text, in pieces that never split a character', () => {
   const output = `# not a heading\n${'x😀'.repeat(40_000)}`;
-  const { container } = render(view(tool('read', { output })));
-  click(/读取文件/);
+  const { container } = render(view(tool('task', { output })));
+  click(/done/);
   click('输出');
   const pieces = [...container.querySelectorAll('pre > span')].map(({ textContent }) => textContent);
   expect(pieces.join('')).toBe(output);

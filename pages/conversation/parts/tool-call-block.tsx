@@ -1,6 +1,6 @@
 import { CircleCheck, CircleX, ListChecks } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useState } from 'react';
-import { type ToolPart, toolPartState } from '../../session/model/runtime/message-model.ts';
+import { hasFailedCommand, type ToolPart, toolPartState } from '../../session/model/runtime/message-model.ts';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
@@ -10,7 +10,7 @@ import { AutomationProposalCard } from '../proposals/automation-proposal-card.ts
 import { CHIP } from './chip-look.ts';
 import { BoxHeader, Chevron } from './disclosure.tsx';
 import { LongText } from './long-text.tsx';
-import { describeToolCall, formatToolInput, formatToolValue, toolCallLabel } from './tool-labels.ts';
+import { describeToolCall, formatToolInput, formatToolValue, isPlainOutput, toolCallLabel } from './tool-labels.ts';
 
 /** Parsing a longer output as Markdown would block the page, so it is shown as plain text. */
 const MAX_MARKDOWN_OUTPUT_CHARS = 50_000;
@@ -48,7 +48,7 @@ export const ToolCallBlock = memo(function ToolCallBlock({ part }: { part: ToolP
         <Icon size={14} className="shrink-0 text-ink-2" />
         <span className="truncate [font-variant-ligatures:none] [text-autospace:no-autospace]">{label}</span>
         {title !== label && <span className="shrink-4 truncate text-cap text-ink-3">{title}</span>}
-        <ToolStatusIcon state={state} />
+        <ToolStatusIcon state={state === 'done' && hasFailedCommand(part) ? 'error' : state} />
       </BoxHeader>
       {open && (hasInput || hasResult) && (
         <div className="border-tool-line border-t px-3 py-1.5">
@@ -128,7 +128,11 @@ function ToolInput({ tool, input }: { tool: string; input: unknown }) {
 function ToolOutput({ part }: { part: ToolPart }) {
   const output = part.state?.output;
   const text = useMemo(() => formatToolValue(output), [output]);
-  if (text.length > MAX_MARKDOWN_OUTPUT_CHARS) return <LongText text={text} className="text-ink-3" />;
+  const isPlain = useMemo(
+    () => text.length > MAX_MARKDOWN_OUTPUT_CHARS || isPlainOutput(part.tool, text),
+    [part.tool, text],
+  );
+  if (isPlain) return <LongText text={text} className="text-ink-3" />;
   return (
     <MarkdownView
       source={text}

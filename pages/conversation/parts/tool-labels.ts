@@ -28,12 +28,12 @@ const toolCallLabels = new Map<string, Extract<MessageKey, `toolCall.${string}`>
   ['skill', 'toolCall.loadSkill'],
 ]);
 
-const TOOL_ICONS: [LucideIcon, string[]][] = [
+const LOCAL_TOOL_ICONS: [LucideIcon, string[]][] = [
   [Terminal, ['bash', 'shell', 'run']],
   [FileCog, ['read', 'write', 'edit', 'apply_patch']],
   [Search, ['grep', 'glob', 'list']],
-  [Globe, ['webfetch', 'browser', 'search']],
 ];
+const TOOL_ICONS: typeof LOCAL_TOOL_ICONS = [...LOCAL_TOOL_ICONS, [Globe, ['webfetch', 'browser', 'search']]];
 
 interface ToolLook {
   label: string;
@@ -76,11 +76,29 @@ export function formatToolValue(value: unknown): string {
   }
 }
 
+/**
+ * Whether the output is shown as it was printed. The output of commands and the text of files, such as a diff or YAML, only
+ * look like Markdown, and so does JSON.
+ */
+export function isPlainOutput(tool: string, output: string): boolean {
+  return LOCAL_TOOL_ICONS.some(([, names]) => names.includes(tool.toLowerCase())) || isJson(output);
+}
+
 /** The code of an "execute" call names other tools, and shows them under the same names as their own calls. */
 export function formatToolInput(tool: string, input: unknown): string {
   if (tool !== 'execute' || !isRecord(input) || typeof input.code !== 'string') return formatToolValue(input);
   const code = input.code.replace(/(?<=\btools\.)halden_(?:context|query|execute)\b/g, aliasToolName);
   return formatToolValue({ ...input, code });
+}
+
+function isJson(text: string): boolean {
+  if (!/^\s*[[{]/.test(text)) return false;
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function skillNameOf(input: unknown): string {

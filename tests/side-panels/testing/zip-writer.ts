@@ -31,9 +31,13 @@ export function zipOf(files: [name: string | Buffer, content: string | Uint8Arra
   return Buffer.concat([body, directory, ...end]);
 }
 
-/** A copy of an office file in which the texts of some parts are changed. */
-export function edited(archive: Buffer, changes: Record<string, (text: string) => string>): Buffer {
-  const files: [string, string | Buffer][] = [];
+/** A copy of an office file in which the texts of some parts are changed. The added parts are empty. */
+export function edited(
+  archive: Buffer,
+  changes: Record<string, (text: string) => string>,
+  added: string[] = [],
+): Buffer {
+  const files: [string, string | Buffer][] = added.map((name) => [name, '']);
   let at = archive.readUInt32LE(archive.length - 6);
   while (archive.readUInt32LE(at) === 0x02014b50) {
     const nameEnd = at + 46 + archive.readUInt16LE(at + 28);

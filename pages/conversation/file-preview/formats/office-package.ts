@@ -1,7 +1,7 @@
 import { decodeText } from '@velmor/shared/text-encoding';
 import { zipSync } from 'fflate';
 import { PreviewFailure } from './preview-failure.ts';
-import { ZipArchive } from './zip-archive.ts';
+import { isZip, ZipArchive } from './zip-archive.ts';
 
 export type PackageParts = Record<string, Uint8Array>;
 
@@ -18,6 +18,11 @@ export async function uncompressedPackage(
     if (parts[name]) parts[name] = new TextEncoder().encode(change(decodeText(parts[name])));
   }
   return packageOf(parts);
+}
+
+/** Whether the file has charts, which the previews of workbooks and documents leave out. False for the old formats. */
+export function hasCharts(bytes: Uint8Array<ArrayBuffer>): boolean {
+  return isZip(bytes) && new ZipArchive(bytes).entries.some(({ name }) => /^(?:xl|word)\/charts\//.test(name));
 }
 
 export async function partsOf(bytes: Uint8Array<ArrayBuffer>): Promise<PackageParts> {

@@ -3,6 +3,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { decodeText } from '@velmor/shared/text-encoding';
 import { uncompressedPackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
+import { isZip } from './zip-archive.ts';
 
 const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;
@@ -90,9 +91,8 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: stri
 }
 
 async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string, complete: boolean): Promise<WorkBook> {
-  const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3;
   const isCompoundFile = bytes[0] === 0xd0 && bytes[1] === 0xcf;
-  if (isZip)
+  if (isZip(bytes))
     return read(await uncompressedPackage(bytes, { 'xl/styles.xml': (xml) => withFormats(withStruckFills(xml)) }), {
       ...OPTIONS,
       dateNF: SHORT_DATE,

@@ -27,6 +27,10 @@ export interface ZipEntry {
   encrypted: boolean;
 }
 
+export function isZip(bytes: Uint8Array): boolean {
+  return bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3;
+}
+
 /**
  * Lists a ZIP archive without unpacking it, and unpacks single entries. The libraries trust the sizes that an archive
  * states; here unpacking stops as soon as an entry outgrows its stated size.

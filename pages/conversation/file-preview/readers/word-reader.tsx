@@ -1,9 +1,12 @@
 import { renderAsync } from 'docx-preview';
 import { colorOf } from '../../../shell/base/theme-tokens.ts';
+import { useTranslation } from '../../../shell/base/translation.ts';
+import { hasCharts } from '../formats/office-package.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import { prepareDocument } from '../formats/word-document.ts';
 import { writeNumbers } from '../formats/word-numbering.ts';
 import { DocumentFrame, PAGED_STYLES } from '../parts/document-frame.tsx';
+import { PreviewNotice } from '../parts/preview-notice.tsx';
 import { ZoomArea } from '../parts/zoom-area.tsx';
 import type { PreviewSource } from '../preview-source.ts';
 
@@ -39,7 +42,8 @@ export async function read(source: PreviewSource) {
     ignoreLastRenderedPageBreak: false,
     renderChanges: true,
   };
-  await renderAsync(await prepareDocument(await source.bytes()), content, content, options);
+  const bytes = await source.bytes();
+  await renderAsync(await prepareDocument(bytes), content, content, options);
 
   const pages = [...content.querySelectorAll<HTMLElement>('section.docx')];
   if (!pages.some((page) => page.textContent.trim() || page.querySelector('img, svg, table'))) {
@@ -58,9 +62,28 @@ export async function read(source: PreviewSource) {
   }
   const width = Math.max(...pages.map((page) => Number.parseFloat(page.style.width))) * PX_PER_POINT;
   return (
-    <ZoomArea key="document" width={width}>
-      {(scale) => <DocumentFrame title={source.name} content={content} styles={STYLES} scale={scale} keepsPlace />}
-    </ZoomArea>
+    <DocumentView key="document" name={source.name} content={content} width={width} withoutCharts={hasCharts(bytes)} />
+  );
+}
+
+interface DocumentViewProps {
+  name: string;
+  content: Element;
+  width: number;
+  withoutCharts: boolean;
+}
+
+function DocumentView({ name, content, width, withoutCharts }: DocumentViewProps) {
+  const { t } = useTranslation();
+  return (
+    <div className="flex h-full flex-col">
+      <div className="min-h-0 flex-1">
+        <ZoomArea width={width}>
+          {(scale) => <DocumentFrame title={name} content={content} styles={STYLES} scale={scale} keepsPlace />}
+        </ZoomArea>
+      </div>
+      {withoutCharts && <PreviewNotice>{t('filePreview.chartsMissing')}</PreviewNotice>}
+    </div>
   );
 }
 

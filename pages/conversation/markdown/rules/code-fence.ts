@@ -47,9 +47,10 @@ function diagramOf(word: string, fence: Token, { streaming }: MarkdownRenderSett
   const isNamed = DIAGRAM_WORDS.includes(word);
   // Until its end has come, an ordinary text may look like a list of steps.
   if (!isNamed && (!PLAIN_WORDS.includes(word) || (streaming && isOpenFence(fence)))) return '';
-  if (isNamed) return isDrawnDiagram(text) ? '' : diagramPlaceholderHtml(listToFlowchart(text));
-  const source = listToFlowchart(text, false);
-  return source.trim() === text.trim() ? '' : diagramPlaceholderHtml(source);
+  if (isNamed && isDrawnDiagram(text)) return '';
+  const source = listToFlowchart(text, isNamed);
+  if (source.trim() !== text.trim()) return diagramPlaceholderHtml(source, text);
+  return isNamed ? diagramPlaceholderHtml(source) : '';
 }
 
 function codeBlockOf(word: string, fence: Token, { streaming, pendingLoads }: MarkdownRenderSettings): string {

@@ -149,3 +149,9 @@ export function toolPartState({ state }: ToolPart): 'running' | 'error' | 'done'
   if (state?.error) return 'error';
   return state?.output === undefined || state.output === null ? 'running' : 'done';
 }
+
+/** Whether the tool ran a command that ended with an error code or was killed. Its call is "done" all the same. */
+export function hasFailedCommand({ state }: ToolPart): boolean {
+  const exit = state?.metadata?.exit;
+  return exit !== undefined && exit !== 0;
+}
