@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { agentFolders } from '../environment/server-environment.ts';
 import { writeTestFile } from '../testing/running-server.ts';
 import { createConfigurationSource } from './configuration-source.ts';
@@ -68,6 +68,33 @@ test('a workspace’s entry takes no name that belongs to the app', async () => 
     { name: 'own', source: 'config.project' },
   ]);
   await expect(source.writeMcpEntry(workspace, 'velmor-board', entry)).rejects.toThrow('velmor-board');
+});
+
+test('a saved configuration can still be read by colleagues, unless it is new and may hold keys', async () => {
+  const source = newSource();
+  const workspace = join(root, 'workspace');
+  const file = join(root, LOCAL);
+  const entry = { type: 'local', command: ['true'] };
+  const modeAfter = async (save: () => Promise<void>) => {
+    await save();
+    return statSync(file).mode & 0o777;
+  };
+  const umask = process.umask(0o002);
+  onTestFinished(() => void process.umask(umask));
+  expect(await modeAfter(() => source.writeFile('project', workspace, '{}'))).toBe(0o664);
+  for (const mode of [0o664, 0o640]) {
+    chmodSync(file, mode);
+    expect(await modeAfter(() => source.writeFile('project', workspace, '{"model": "a/b"}'))).toBe(mode);
+    expect(await modeAfter(() => source.writeMcpEntry(workspace, 'own', entry))).toBe(mode);
+  }
+
+  rmSync(file);
+  expect(await modeAfter(() => source.writeMcpEntry(workspace, 'own', entry))).toBe(0o600);
+  rmSync(file);
+  expect(await modeAfter(() => source.writeFile('project', workspace, '{"mcp": {}}'))).toBe(0o600);
+  writeTestFile(join(root, GLOBAL), {});
+  await source.writeFile('global', workspace, '{}');
+  expect(statSync(join(root, GLOBAL)).mode & 0o777).toBe(0o600);
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { isAppMcpName } from '@velmor/shared/mcp-entry';
 import { isMcpInput } from '@velmor/shared/mcp-variables';
 import type { AgentFolders, Variables } from '../environment/server-environment.ts';
 import { realPathInside, requireFolder } from '../files/confinement.ts';
-import { replaceFile } from '../files/replace-file.ts';
+import { replaceFile, rewriteFile } from '../files/replace-file.ts';
 import type { ServerLog } from '../log/server-log.ts';
 import { Refusal } from '../refusal.ts';
 import { AgentFinder } from './agents.ts';
@@ -28,6 +28,8 @@ interface Needs {
 }
 
 const ASK_ALWAYS = { permission: '*', pattern: '*', action: 'ask' } as const;
+/** For a new file: MCP entries may hold keys. */
+const MODE_WITH_KEYS = 0o600;
 const MCP_NAME = /^[\w.][\w.-]{0,127}$/;
 
 export function createConfigurationSource(needs: Needs): ConfigurationSource {
@@ -111,8 +113,11 @@ class FileConfigurationSource implements ConfigurationSource {
   }
 
   async writeFile(scope: Scope, workspace: string, content: string): Promise<void> {
-    if (!parseJsonObject(content)) throw new Refusal('invalid_request', 'The configuration is not a valid JSON object');
-    replaceFile(this.editablePath(scope, workspace), content);
+    const document = parseJsonObject(content);
+    if (!document) throw new Refusal('invalid_request', 'The configuration is not a valid JSON object');
+    const path = this.editablePath(scope, workspace);
+    if (scope === 'global') replaceFile(path, content);
+    else rewriteFile(path, content, document.mcp ? MODE_WITH_KEYS : undefined);
   }
 
   async writeMcpEntry(workspace: string, name: string, entry: Record<string, unknown>): Promise<void> {
@@ -129,7 +134,8 @@ class FileConfigurationSource implements ConfigurationSource {
     if (!document) throw notJson(path);
     const { mcp = {} } = document;
     if (!isRecord(mcp)) throw notJson(path, '"mcp" is not a map');
-    replaceFile(path, `${JSON.stringify({ ...document, mcp: { ...mcp, [name]: entry } }, null, 2)}\n`);
+    const content = `${JSON.stringify({ ...document, mcp: { ...mcp, [name]: entry } }, null, 2)}\n`;
+    rewriteFile(path, content, MODE_WITH_KEYS);
   }
 
   async addPlugin(spec: string): Promise<void> {

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { makeFolder } from '@velmor/shared/make-folder';
+import { mustWriteInPlace, writeInPlace } from '@velmor/shared/write-in-place';
 
 /**
  * Replaces a file in one step: a reader gets either the old or the new content. Without a `mode`, only the owner may read
@@ -17,5 +18,19 @@ export function replaceFile(path: string, content: string | Uint8Array, mode = 0
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/**
+ * Like `replaceFile`, for the files of a project, where others may work too: one that exists keeps its owner, its group
+ * and its mode.
+ */
+export function rewriteFile(path: string, content: string, modeOfNew = 0o666): void {
+  const present = statSync(path, { throwIfNoEntry: false });
+  if (!present) replaceFile(path, content, modeOfNew);
+  else if (mustWriteInPlace(path)) writeInPlace(path, content);
+  else {
+    replaceFile(path, content);
+    chmodSync(path, present.mode);
   }
 }

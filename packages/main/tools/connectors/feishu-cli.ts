@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
@@ -51,10 +51,12 @@ export class FeishuCli {
     // npm would take a half-unpacked package for a whole one.
     if (existsSync(mark)) await rm(join(folder, 'node_modules'), { recursive: true, force: true });
     replaceFile(mark, '');
+    // Makes npm install here. "--prefix" would also change where it looks for the settings of the whole machine.
+    mkdirSync(join(folder, 'node_modules'), { recursive: true });
     const flags = ['--no-audit', '--no-fund', '--no-package-lock', '--save-exact'];
     const [program, ...args] = npmCommand(this.node, this.env);
-    await runCliProcess(program, [...args, 'install', '--prefix', folder, ...flags, `${PACKAGE}@${VERSION}`], {
-      cwd: this.configDir,
+    await runCliProcess(program, [...args, 'install', ...flags, `${PACKAGE}@${VERSION}`], {
+      cwd: folder,
       signal: this.signal,
       timeoutMs: INSTALL_LIMIT_MS,
       // Its settings are there, such as the registry of the user's company.

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -15,7 +16,7 @@ const name = 'feishu-lark-cli';
 const credentials = { appId: 'cli_a1', appSecret: 'hunter2' };
 
 /** A host whose search path holds only this Node.js and an npm that copies the stand-in into place. */
-async function setUp({ node = '', npm = 'fs.cpSync(source, args[2], { recursive: true })' } = {}) {
+async function setUp({ node = '', npm = 'fs.cpSync(source, ".", { recursive: true })' } = {}) {
   const host = mcpTestHost({ PLEXA_API_KEY: 'router-key' });
   const { home, configDir, environment, call } = host;
   const source = join(home, 'published');
@@ -40,14 +41,18 @@ async function setUp({ node = '', npm = 'fs.cpSync(source, args[2], { recursive:
 }
 
 it('installs, asks for the application, logs in, verifies, and undoes all of it on removal', async () => {
-  const { call, configDir, folder, scripts, environment, globalEntries, loginAddress, authorization } = await setUp();
+  const { call, folder, scripts, environment, globalEntries, loginAddress, authorization } = await setUp();
   expect((await call('mcp:connectCli', { name })).data?.phase).toBe('needs-credentials');
   expect([globalEntries()[name].enabled, await authorization()]).toEqual([false, 'needs-auth']);
-  const npm = readJson(configDir, 'npm.json');
-  expect([npm.args.slice(0, 3), npm.args.at(-1)]).toEqual([
-    ['install', '--prefix', folder],
-    '@larksuiteoapi/lark-mcp@0.5.1',
-  ]);
+  const npm = readJson(folder, 'npm.json');
+  expect([npm.args[0], npm.args.at(-1)]).toEqual(['install', '@larksuiteoapi/lark-mcp@0.5.1']);
+  const realNpm = (...question: string[]) => {
+    const env = { PATH: process.env.PATH, HOME: homedir() };
+    return execFileSync('npm', [...question, ...npm.args.slice(1, -1)], { cwd: folder, env, encoding: 'utf8' }).trim();
+  };
+  expect(realNpm('prefix')).toBe(folder);
+  // Such as the certificates of the user's company.
+  expect(realNpm('config', 'get', 'globalconfig')).not.toContain(folder);
   expect(npm.env).not.toHaveProperty('PLEXA_API_KEY');
   // Its settings, such as another registry, are in the user's own home folder.
   expect(npm.env.HOME).toBe(homedir());
@@ -164,16 +169,16 @@ it.each([
 it('installs anew after npm was killed halfway, and not again once it has finished', async () => {
   const npm = `const first = !fs.existsSync('runs');
     fs.appendFileSync('runs', '+');
-    fs.cpSync(source, args[2], { recursive: true });
-    if (first) { fs.mkdirSync(args[2] + '/node_modules/half-unpacked'); process.kill(process.pid, 'SIGKILL'); }`;
-  const { call, configDir, folder } = await setUp({ npm });
+    fs.cpSync(source, '.', { recursive: true });
+    if (first) { fs.mkdirSync('node_modules/half-unpacked'); process.kill(process.pid, 'SIGKILL'); }`;
+  const { call, folder } = await setUp({ npm });
   const connect = async () => (await call('mcp:connectCli', { name })).data?.phase;
   expect([await connect(), await connect(), await connect()]).toEqual([
     'failed',
     'needs-credentials',
     'needs-credentials',
   ]);
-  expect(readFileSync(join(configDir, 'runs'), 'utf8')).toBe('++');
+  expect(readFileSync(join(folder, 'runs'), 'utf8')).toBe('++');
   expect(readdirSync(join(folder, 'node_modules'))).toEqual(['@larksuiteoapi']);
 });
 

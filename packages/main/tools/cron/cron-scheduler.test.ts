@@ -13,13 +13,13 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import type { CronJobInput } from '@velmor/shared/actions/cron';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { readJson, readText, testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { ConsentFile } from './consent-file.ts';
 import { registerCronActions } from './cron-actions.ts';
-import { makeJobSlug } from './cron-job-store.ts';
+import { CronJobStore, makeJobSlug } from './cron-job-store.ts';
 import type { SchedulerNeeds } from './cron-scheduler.ts';
 import { testScheduler } from './testing/test-scheduler.ts';
 
@@ -139,6 +139,45 @@ describe('a run', () => {
     await next.scheduler.start();
     expect(await next.scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
     expect(next.fires()).toEqual([]);
+  });
+
+  test.for([
+    { what: 'on time', sleep: 0, restart: false, fired: ['01-11T08:00'] },
+    { what: 'never, because of sleep', sleep: 10 * MINUTE, restart: false, fired: [] },
+    { what: 'never, because the program started just after its time', sleep: 2.5 * MINUTE, restart: true, fired: [] },
+  ])('of a one-time job came $what: the job is off a minute after its time', async ({ sleep, restart, fired }) => {
+    const first = setUp();
+    const moment = Date.now() + 2 * MINUTE;
+    const dates = { validFrom: moment - MINUTE, validUntil: moment + MINUTE };
+    await first.scheduler.createJob('a', { ...DAILY, cron: '0 9 11 1 *', ...dates });
+    if (restart) first.scheduler.stop();
+    vi.setSystemTime(Date.now() + sleep);
+    const { scheduler, seen, fires } = restart ? setUp(first.folders) : first;
+    if (restart) await scheduler.start();
+    // A page that is shown again asks before the timer's turn.
+    expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: true }]);
+    await pass(4 * MINUTE);
+    expect([fires(), seen.events.at(-1)]).toMatchObject([
+      fired,
+      { params: { kind: 'toggled', job: { enabled: false } } },
+    ]);
+    expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
+  });
+
+  test('of a one-time job is over: on a full disk, its switch is tried once, not again with each list', async () => {
+    const patch = vi.spyOn(CronJobStore.prototype, 'patchCronJob').mockImplementation(() => {
+      throw new Error('ENOSPC');
+    });
+    onTestFinished(() => patch.mockRestore());
+    // As a page does after every change. Without the limit, a fault here would never end.
+    const list = () => patch.mock.calls.length < 3 && scheduler.listJobs('a');
+    const pages = { broadcastToWindows: () => void list() };
+    const { scheduler } = setUp(undefined, { pages, uptime: () => HOUR });
+    const moment = Date.now() + 2 * MINUTE;
+    await scheduler.createJob('a', { ...DAILY, cron: '0 9 11 1 *', validUntil: moment + MINUTE });
+    vi.setSystemTime(moment + 10 * MINUTE);
+    await pass(5 * MINUTE);
+    expect(patch).toHaveBeenCalledTimes(1);
   });
 
   test('is left out without a failure while a sign-out keeps the agent server stopped', async () => {

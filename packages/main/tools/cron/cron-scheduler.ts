@@ -292,14 +292,21 @@ export class CronScheduler {
       this.removeHandle(workspaceId, id);
       return;
     }
-    const moment = Number(job.validUntil) > Date.now() ? momentOfOneTimeJob(job) : undefined;
-    this.handles.set(
-      handleKey(workspaceId, id),
-      moment?.toISOString() ?? job.cron,
-      this.fireOf(directory, job),
-      job.lastRunAt,
-      since,
-    );
+    const key = handleKey(workspaceId, id);
+    const moment = momentOfOneTimeJob(job);
+    this.handles.set(key, moment?.toISOString() ?? job.cron, this.fireOf(directory, job), job.lastRunAt, since);
+    // Its time comes only once, so no later fire would switch it off. One that could not be switched off, as on a full
+    // disk, is listed as on again: it is not tried anew with each list.
+    if (moment && !isExpired(job)) this.handles.setEnd(key, Number(job.validUntil), () => this.endJob(directory, job));
+  }
+
+  /** For a one-time job whose time is over, whether it has run or was missed. */
+  private endJob(directory: string, { workspaceId, id }: CronJob): void {
+    this.attempt(`end job ${id}`, () => {
+      const stored = isAway(directory) ? undefined : this.jobs.findCronJob(directory, id);
+      const job = stored && this.consents.viewOf(workspaceId)(stored);
+      if (job?.enabled && isExpired(job)) this.disableExpired(directory, job);
+    });
   }
 
   private fireOf(directory: string, job: CronJob): () => void {

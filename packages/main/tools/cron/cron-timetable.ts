@@ -14,6 +14,7 @@ interface Entry {
   after: number;
   due: number;
   fire(): void;
+  end?: { time: number; call(): void };
 }
 
 /** Calls back at the times of cron expressions. All entries share one timer. */
@@ -53,6 +54,12 @@ export class CronTimetable {
     if (known) known.fire = fire;
   }
 
+  /** Calls back once after the given time, if there is an entry then. Unlike a fire, this is made up after sleep. */
+  setEnd(key: string, time: number, call: () => void): void {
+    const known = this.entries.get(key);
+    if (known) known.end = { time, call };
+  }
+
   delete(key: string): void {
     this.entries.delete(key);
   }
@@ -72,21 +79,25 @@ export class CronTimetable {
     const now = Date.now();
     const zoneBefore = this.timeZone;
     this.timeZone = followTimeZone();
-    const firing: Entry[] = [];
+    const calls: (() => void)[] = [];
     let next = Number.POSITIVE_INFINITY;
     for (const entry of this.entries.values()) {
       if (this.timeZone !== zoneBefore) entry.due = nextFireTime(entry.expression, entry.after);
       // The time that was due may be long past while a later one has just come.
       if (entry.due <= now - MAX_DELAY_MS) entry.due = nextFireTime(entry.expression, now - MAX_DELAY_MS);
-      if (entry.due <= now) firing.push(entry);
+      if (entry.due <= now) calls.push(entry.fire);
       if (entry.due <= now || entry.after - now >= MAX_SET_BACK_MS) {
         entry.after = now;
         entry.due = nextFireTime(entry.expression, now);
       }
+      if (entry.end && entry.end.time < now) {
+        calls.push(entry.end.call);
+        entry.end = undefined;
+      }
       next = Math.min(next, entry.due);
     }
     if (this.entries.size > 0) this.wakeBy(next);
-    for (const { fire } of firing) fire();
+    for (const call of calls) call();
   }
 
   private wakeBy(time: number): void {

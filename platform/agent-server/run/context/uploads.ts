@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { realPathOf } from '../../files/confinement.ts';
-import { replaceFile } from '../../files/replace-file.ts';
+import { replaceFile, rewriteFile } from '../../files/replace-file.ts';
 import type { RunScope } from '../run-scope.ts';
 import { imageMimeOf } from '../tools/files/file-content.ts';
 
@@ -23,7 +23,7 @@ export function storeUpload(scope: RunScope, bytes: Buffer, filename: string): s
     if (existsSync(path)) return path;
     scope.workspaces.requireFolder(scope.workspace.id);
     const ignoreFile = join(folder, UPLOADS_GITIGNORE.name);
-    if (!existsSync(ignoreFile)) replaceFile(ignoreFile, UPLOADS_GITIGNORE.text);
+    if (!existsSync(ignoreFile)) rewriteFile(ignoreFile, UPLOADS_GITIGNORE.text);
     replaceFile(path, bytes);
     return path;
   } catch {

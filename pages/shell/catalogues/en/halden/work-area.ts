@@ -26,7 +26,7 @@ export const workArea: Translated<typeof zh> = {
   removeWorkspaceAtWork: 'Tasks of this project have not ended yet',
   removeWorkspaceEndsTasks: 'Removing the project interrupts them. Its files and sessions are kept.',
   removeWorkspaceStopsJobs:
-    'Its scheduled jobs ({{count}} switched on) will no longer run until you add the project again.',
+    'Its scheduled jobs ({{count}} switched on) will no longer run. They resume when you add the project again from the same place; if you move its folder, you have to switch them on again.',
   removeWorkspaceMissing: 'The project folder is missing',
   removeWorkspaceHidesSessions:
     'The sessions are kept, but after the removal you can open them only once the folder is back at {{folder}} and added again.',

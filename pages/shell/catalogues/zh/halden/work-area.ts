@@ -22,7 +22,8 @@ export const workArea = {
   removeWorkspace: '移除项目',
   removeWorkspaceAtWork: '该项目仍有任务尚未结束',
   removeWorkspaceEndsTasks: '移除会中断这些任务。项目的文件和会话会保留。',
-  removeWorkspaceStopsJobs: '它的定时任务（{{count}} 个已启用）将不再运行，重新添加该项目后才会恢复。',
+  removeWorkspaceStopsJobs:
+    '它的定时任务（{{count}} 个已启用）将不再运行。从原位置重新添加该项目后会恢复；如果移动了文件夹，需要重新启用这些任务。',
   removeWorkspaceMissing: '找不到项目文件夹',
   removeWorkspaceHidesSessions: '会话会保留，但移除后无法再打开，除非将文件夹放回 {{folder}} 并重新添加。',
   deleteSession: '删除会话',

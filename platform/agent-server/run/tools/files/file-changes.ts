@@ -1,7 +1,6 @@
-import { accessSync, chmodSync, constants, existsSync, rmSync, statSync } from 'node:fs';
-import { mustWriteInPlace, writeInPlace } from '@velmor/shared/write-in-place';
+import { accessSync, constants, existsSync, rmSync } from 'node:fs';
 import { requireFolder } from '../../../files/confinement.ts';
-import { replaceFile } from '../../../files/replace-file.ts';
+import { rewriteFile } from '../../../files/replace-file.ts';
 import type { Place } from '../../permissions/places.ts';
 import type { RunScope } from '../../run-scope.ts';
 import type { ToolCall } from '../tool-call.ts';
@@ -9,7 +8,6 @@ import { isText, readPlainFile } from './file-content.ts';
 
 /** Both versions of a changed file are kept for the diff. */
 const MAX_EDITED_BYTES = 8 * 1024 * 1024;
-const NEW_FILE_MODE = 0o666;
 const BYTE_ORDER_MARK = '\uFEFF';
 
 /** Null means that there is no file. */
@@ -42,13 +40,7 @@ export function applyChange(scope: RunScope, call: ToolCall, { place, before, af
   // A change of one place says nothing about the rest of the text.
   const isKnown = !before || scope.seenFiles.knows(scope.sessionID, place.real);
   if (after === null) rmSync(place.real);
-  else if (before === null) replaceFile(place.real, after, NEW_FILE_MODE);
-  else if (mustWriteInPlace(place.real)) writeInPlace(place.real, after);
-  else {
-    const { mode } = statSync(place.real);
-    replaceFile(place.real, after);
-    chmodSync(place.real, mode);
-  }
+  else rewriteFile(place.real, after);
   if (isKnown) scope.seenFiles.note(scope.sessionID, place.real);
 
   const file = place.path;

@@ -10,7 +10,7 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { failure, startAgent } from '../../../testing/agent-activity.ts';
@@ -331,6 +331,8 @@ test('a picture from a phone is stored once when the model cannot get it, and na
   expect(readFileSync(storedPath()).equals(large)).toBe(true);
   await agent.run('', { ...prompt(PICTURE), ...blind });
   expect(readdirSync(dirname(storedPath())).sort()).toHaveLength(3);
+  // The Git of a colleague in the same folder reads it too.
+  expect(statSync(join(dirname(storedPath()), '.gitignore')).mode & 0o777).toBe(0o666 & ~process.umask());
 
   // A link could lead the file to any place.
   rmSync(agent.path('.zarn/.velmor'), { recursive: true });
