@@ -201,6 +201,72 @@ describe('the mention editor', () => {
     await shows(/^draft goes on$/);
   });
 
+  it('puts a file that arrives late where it was pasted, and the user writes on elsewhere meanwhile', async () => {
+    const { page, view } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    const { keyboard } = page;
+    const shows = (content: string) => expect.poll(() => composer.content()).toBe(content);
+    // The content of a file arrives when the test allows it.
+    await page.evaluate(`(() => {
+      const { slice, arrayBuffer } = Blob.prototype;
+      window.arrive = {};
+      Blob.prototype.slice = function (...span) {
+        const arrival = new Promise((resolve) => (arrive[this.name] = resolve));
+        const read = () => arrival.then(() => arrayBuffer.call(piece));
+        const piece = Object.assign(slice.apply(this, span), { arrayBuffer: read });
+        return piece;
+      };
+    })()`);
+    const paste = (name: string) => composer.paste({ file: { name, type: 'text/plain', size: 1 } });
+    const arrives = async (name: string) => {
+      await expect.poll(() => page.evaluate(`'${name}' in arrive`)).toBe(true);
+      await page.evaluate(`arrive['${name}']()`);
+    };
+    await view.editor.click();
+    await keyboard.type('See  now');
+    for (const _ of ' now') await keyboard.press('ArrowLeft');
+    await paste('a');
+    await paste('b');
+    await keyboard.type('and');
+    await arrives('b');
+    await shows('See [b] and now');
+    await arrives('a');
+    await shows('See [a] [b] and now');
+    await keyboard.type('!');
+    await shows('See [a] [b] and! now');
+
+    // Undo takes back the steps in the order in which they were shown.
+    for (const content of ['See [a] [b] and now', 'See [b] and now', 'See and now', 'See  now']) {
+      await keyboard.press('Control+z');
+      await shows(content);
+    }
+
+    // A composition is not interrupted.
+    await keyboard.press('End');
+    await paste('c');
+    await composer.compose('ni');
+    await arrives('c');
+    await composer.compose('nihao');
+    await shows('See  nownihao');
+    await keyboard.insertText('你好');
+    await shows('See  now[c] 你好');
+    await keyboard.type('!');
+    await shows('See  now[c] 你好!');
+
+    // Whoever writes elsewhere keeps the keyboard there.
+    await paste('d');
+    await page.evaluate(`document.body.insertAdjacentHTML('beforeend', '<textarea id="other"></textarea>')`);
+    await page.locator('#other').focus();
+    await keyboard.type('an');
+    await arrives('d');
+    await shows('See  now[c] 你好![d] ');
+    await keyboard.type('swer');
+    expect(await page.locator('#other').inputValue()).toBe('answer');
+    await view.editor.focus();
+    await keyboard.type('.');
+    await shows('See  now[c] 你好![d] .');
+  });
+
   it.each([
     ['a picture', false, 'ffd8ff'],
     ['a white drawing without background', true, '89504e'],

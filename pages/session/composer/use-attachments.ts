@@ -43,17 +43,20 @@ export function useAttachments(
   function addDropped(entries: readonly DroppedEntry[], dropPoint: Point) {
     // Read before the files are located, because the user may leave the session meanwhile.
     const draft = editor.current;
+    if (!draft) return;
+    const first = draft.keepPlace(dropPoint);
+    // The others go to the end, and so does the caret.
+    const end = entries.length > 1 ? draft.keepPlace() : first;
     void runJob(async (onTooLarge) => {
       const failed: string[] = [];
-      let point: Point | undefined = dropPoint;
+      let place = first;
       for (const { file, folder, isFolder } of await Promise.all(entries.map(locate))) {
-        if (folder) draft?.insertDirectoryPaths([folder], point);
-        if (folder || (!isFolder && (await draft?.insertFileBlocks([file], point, onTooLarge)))) {
-          point = undefined;
-        } else failed.push(file.name);
+        if (folder) await draft.insertDirectoryPaths([folder], place);
+        if (folder || (!isFolder && (await draft.insertFileBlocks([file], place, onTooLarge)))) place = end;
+        else failed.push(file.name);
       }
       return failed.length > 0 ? i18n.t('composer.referencesFailed', { names: failed.join('、') }) : null;
-    });
+    }).then(() => [first, end].forEach(draft.forgetPlace));
   }
 
   async function chooseFolder() {
@@ -61,7 +64,7 @@ export function useAttachments(
     const draft = editor.current;
     const answer = await fileOpsClient.selectDirectory({ title: i18n.t('composer.attachFolder') }).catch(() => null);
     if (answer?.code !== 0) showError(i18n.t('composer.uploadFailed'));
-    else if (answer.data) draft?.insertDirectoryPaths([answer.data]);
+    else if (answer.data) await draft?.insertDirectoryPaths([answer.data]);
   }
 
   /** Dragged text is left to the editor. */
@@ -96,14 +99,17 @@ export function useAttachments(
   function addPasted(files: readonly File[]) {
     // Read before the files are located, because the user may leave the session meanwhile.
     const draft = editor.current;
+    if (!draft) return;
+    const place = draft.keepPlace('caret');
     void runJob(async (onTooLarge) => {
       const named = files.map((file) => ({ file: withPastedName(file, new Date()), isFolder: false }));
       const entries = await Promise.all(named.map(locate));
-      draft?.insertDirectoryPaths(entries.flatMap(({ folder }) => folder ?? []));
+      const folders = entries.flatMap(({ folder }) => folder ?? []);
+      await draft.insertDirectoryPaths(folders, place);
       const rest = entries.flatMap(({ folder, file }) => (folder ? [] : file));
-      const added = await draft?.insertFileBlocks(rest, undefined, onTooLarge);
+      const added = await draft.insertFileBlocks(rest, place, onTooLarge);
       return added === rest.length ? null : i18n.t('composer.uploadFailed');
-    });
+    }).then(() => draft.forgetPlace(place));
   }
 
   return { attaching: jobs > 0, dropTarget, dropHandlers, addFiles, addPasted, chooseFolder, runJob };

@@ -16,8 +16,13 @@ export class EditHistory {
 
   /** Call with the state before an edit. */
   record(snapshot: FieldSnapshot): void {
-    this.past = [...this.past.slice(1 - MAX_STEPS), snapshot];
+    this.add(snapshot);
     this.future = [];
+  }
+
+  /** Call with the state before a change that comes by itself. It must not take away what the user can redo. */
+  add(snapshot: FieldSnapshot): void {
+    this.past = [...this.past.slice(1 - MAX_STEPS), snapshot];
   }
 
   /** Gives the state to go to, if there is one. */

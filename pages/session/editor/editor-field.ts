@@ -30,13 +30,20 @@ export class EditorField {
   /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
   private caretAfterDeletion: ((length: number) => number) | null = null;
   private successor: EditorField | null = null;
+  /** Where files that are still being read belong, in the order in which they were added. The browser moves the ranges. */
+  private places: Range[] = [];
+  /** An input method is composing a text. Any change of its text would end that. */
+  isComposing = false;
   /** The workspace for which a new task is written. A text that an undo brings back into the empty field has its own. */
   workspaceId = '';
 
   constructor(
     readonly root: HTMLElement,
-    /** Called after every change that does not come from the browser's own editing. */
-    private readonly onChange: () => void,
+    /**
+     * Called after every change that does not come from the browser's own editing. `isLate` is true when the user may be
+     * typing elsewhere in the text.
+     */
+    private readonly onChange: (isLate?: boolean) => void,
   ) {}
 
   /** The field that has the content now. */
@@ -53,8 +60,7 @@ export class EditorField {
     const selection = getSelection();
     const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
     if (!range || !this.root.contains(range.commonAncestorContainer)) return this.saved ?? this.end;
-    const start = offsetAt(this.root, range.startContainer, range.startOffset);
-    return { start, end: range.collapsed ? start : offsetAt(this.root, range.endContainer, range.endOffset) };
+    return this.spanOf(range);
   }
 
   /** The text position under a point; the end when there is none in the field. */
@@ -109,6 +115,52 @@ export class EditorField {
     repairAroundChips(this.root);
     this.select(caretAt(offsetAt(this.root, behind.startContainer, behind.startOffset)));
     this.onChange();
+  }
+
+  /**
+   * Puts the caret at an offset, and keeps this place for content that takes a while, whatever the user writes or undoes
+   * until then. Call `forgetPlace` in the end.
+   */
+  keepPlace(offset: number): Range {
+    // An undo then takes back what is typed from now on, and not also what was typed before.
+    this.recordStep();
+    this.select(caretAt(offset));
+    const place = rangeBetween(this.root, offset, offset);
+    this.places.push(place);
+    return place;
+  }
+
+  forgetPlace(place: Range): void {
+    this.places = this.places.filter((each) => each !== place);
+  }
+
+  /**
+   * One undo step: inserts content at a place that was kept for it. The user goes on where they are, also in another field.
+   * Only a caret that is still at the place gets behind the content.
+   */
+  insertAt(place: Range, ...content: (string | Node)[]): void {
+    // What the user has undone since they added the content can still be redone.
+    this.history.add(this.snapshot());
+    this.lastInput = null;
+    const { start: at } = this.spanOf(place);
+    const { start, end } = this.selection;
+    const inserted = new DocumentFragment();
+    inserted.append(...content);
+    const { length } = outlineOf(inserted);
+    const order = this.places.indexOf(place);
+    this.changeNodes(
+      () => rangeBetween(this.root, at, at).insertNode(inserted),
+      (offset, index) => (offset > at || (offset === at && index >= order) ? offset + length : offset),
+    );
+    const follow = (offset: number) => (offset > at || start === at ? offset + length : offset);
+    const selected = rangeBetween(this.root, follow(start), follow(end));
+    repairAroundChips(this.root);
+    if (document.activeElement !== this.root) {
+      this.saved = this.spanOf(selected);
+      // The page can still have a selection here, which would count instead. Changing it would take the focus.
+      if (this.root.contains(getSelection()?.anchorNode ?? null)) getSelection()?.removeAllRanges();
+    } else if (start === end || start === at) this.select(this.spanOf(selected));
+    this.onChange(true);
   }
 
   replaceAll(...content: (string | Node)[]): void {
@@ -184,7 +236,12 @@ export class EditorField {
 
   moveTo(field: EditorField): void {
     field.saved = this.selection;
-    field.root.append(...this.root.childNodes);
+    this.changeNodes(
+      () => field.root.append(...this.root.childNodes),
+      (offset) => offset,
+      field.root,
+    );
+    field.places.push(...this.places.splice(0));
     this.successor = field;
   }
 
@@ -216,6 +273,7 @@ export class EditorField {
 
   /** Call after the browser has edited the field. */
   afterInput({ inputType, timeStamp, isComposing }: InputEvent): void {
+    this.isComposing = isComposing;
     if (!isComposing) repairAroundChips(this.root);
     if (isDeletion(inputType) && this.caretAfterDeletion) {
       // A deletion that ends at a chip leaves the browser's caret inside it.
@@ -227,6 +285,7 @@ export class EditorField {
   }
 
   afterComposition(): void {
+    this.isComposing = false;
     repairAroundChips(this.root);
     // After a cancelled one, the browser may have lost its place beside a chip.
     if (getSelection()?.isCollapsed) this.select(this.selection);
@@ -248,7 +307,12 @@ export class EditorField {
     const target = this.history.step(direction, this.snapshot());
     if (!target) return;
     if (this.outline.trim() === '') this.workspaceId = target.workspaceId;
-    this.root.replaceChildren(target.content);
+    const before = this.outline;
+    const after = outlineOf(target.content);
+    this.changeNodes(
+      () => this.root.replaceChildren(target.content),
+      (offset) => offsetAfterChange(before, after, offset),
+    );
     this.lastInput = null;
     this.select(target.selection);
     this.onChange();
@@ -258,6 +322,27 @@ export class EditorField {
   private get end(): Span {
     const { outline } = this;
     return caretAt(outline.length - (outline.endsWith('\n') ? 1 : 0));
+  }
+
+  private spanOf(range: Range): Span {
+    const start = offsetAt(this.root, range.startContainer, range.startOffset);
+    return { start, end: range.collapsed ? start : offsetAt(this.root, range.endContainer, range.endOffset) };
+  }
+
+  /** For changes in which the browser would lose the kept places. `follow` gives the new offset of each. */
+  private changeNodes(
+    change: () => void,
+    follow: (offset: number, index: number) => number,
+    newRoot = this.root,
+  ): void {
+    const offsets = this.places.map((place) => this.spanOf(place).start);
+    change();
+    for (const [index, place] of this.places.entries()) {
+      const offset = follow(offsets[index] ?? 0, index);
+      const { startContainer, startOffset } = rangeBetween(newRoot, offset, offset);
+      place.setStart(startContainer, startOffset);
+      place.collapse(true);
+    }
   }
 
   private snapshot(): FieldSnapshot {
@@ -298,3 +383,11 @@ export class EditorField {
 }
 
 const caretAt = (offset: number): Span => ({ start: offset, end: offset });
+
+/** Where an offset lies after one stretch of a text has changed. Within that stretch, it moves to the start of it. */
+function offsetAfterChange(before: string, after: string, offset: number): number {
+  let same = 0;
+  while (same < offset && before[same] === after[same]) same += 1;
+  const behind = before.slice(offset);
+  return same < offset && after.slice(same).endsWith(behind) ? after.length - behind.length : same;
+}

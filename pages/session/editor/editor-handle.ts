@@ -5,7 +5,10 @@ import type { EditorField, Point } from './editor-field.ts';
 import { CARET_STOP, NO_BREAK_SPACE, readParts, replaceNoBreakSpaces } from './field-content.ts';
 import { blockOfFile, blockOfPath, deleteTemporaryFile, MAX_COPY_MEGABYTES } from './file-blocks.ts';
 
-/** Chips go to the text position under `point`; without one, to the end of the field. */
+/** Between two looks at whether the user is still composing a text. */
+const COMPOSITION_CHECK_MS = 50;
+
+/** Chips go to a place that was kept for them or to the text position under a point; without one, to the end of the field. */
 export interface MentionEditorHandle {
   focus(): void;
   /** Empties the field and deletes the temporary files of its chips. */
@@ -23,10 +26,20 @@ export interface MentionEditorHandle {
   insertText(text: string): void;
   /** Below the draft. The user may be writing, also elsewhere. */
   addLines(text: string): void;
-  insertFilePaths(paths: readonly string[], point?: Point): void;
-  insertDirectoryPaths(paths: readonly string[], point?: Point): void;
+  /**
+   * Puts the caret where files will be inserted, and keeps that place while they are read and the user writes on. Call
+   * `forgetPlace` in the end.
+   */
+  keepPlace(point?: Point | 'caret'): Range;
+  forgetPlace(place: Range): void;
+  insertFilePaths(paths: readonly string[], point?: Point | Range): Promise<void>;
+  insertDirectoryPaths(paths: readonly string[], point?: Point | Range): Promise<void>;
   /** Resolves to the number of files that became chips. `onTooLarge` gets the message for a file that is too large. */
-  insertFileBlocks(files: readonly File[], point?: Point, onTooLarge?: (message: string) => void): Promise<number>;
+  insertFileBlocks(
+    files: readonly File[],
+    point?: Point | Range,
+    onTooLarge?: (message: string) => void,
+  ): Promise<number>;
   /** Copies pasted files that were stored for another workspace into this one. Null when there are none. */
   moveCopies(workspaceRoot: string | undefined): Promise<void> | null;
   insertAgent(name: string): void;
@@ -40,11 +53,24 @@ export function createEditorHandle(
   /** Called when a sent prompt has left the field that had it. */
   onSentRemoved?: (field: EditorField) => void,
 ): MentionEditorHandle {
-  function insertBlocks(blocks: readonly FileBlock[], point?: Point): void {
-    if (blocks.length === 0) return;
-    // The user may have left the session and come back while the files were read.
+  // The user may have left the session and come back while files are located and read, so each step asks for the field.
+  function keepPlace(point?: Point | 'caret'): Range {
     const { current } = field;
-    current.replace(current.spanAt(point), ...blocks.flatMap((block) => [AttachmentChips(block), NO_BREAK_SPACE]));
+    return current.keepPlace(point === 'caret' ? current.selection.end : current.spanAt(point).end);
+  }
+
+  async function insertBlocks(
+    point: Point | Range | undefined,
+    read: () => readonly FileBlock[] | Promise<readonly FileBlock[]>,
+  ): Promise<number> {
+    const place = point instanceof Range ? point : keepPlace(point);
+    const blocks = await read();
+    if (blocks.length > 0) {
+      while (field.current.isComposing) await new Promise((resolve) => setTimeout(resolve, COMPOSITION_CHECK_MS));
+      field.current.insertAt(place, ...blocks.flatMap((block) => [AttachmentChips(block), NO_BREAK_SPACE]));
+    }
+    if (place !== point) field.current.forgetPlace(place);
+    return blocks.length;
   }
 
   function insertAsWord(chip: HTMLElement): void {
@@ -82,22 +108,21 @@ export function createEditorHandle(
       current.replace(current.selection, text);
     },
     addLines: (text) => field.addLines(text),
-    insertFilePaths(paths, point) {
-      const blocks = paths.map((path) => blockOfPath(path, 'file'));
-      insertBlocks(blocks, point);
+    keepPlace,
+    forgetPlace: (place) => field.current.forgetPlace(place),
+    async insertFilePaths(paths, point) {
+      await insertBlocks(point, () => paths.map((path) => blockOfPath(path, 'file')));
     },
-    insertDirectoryPaths(paths, point) {
-      const blocks = paths.map((path) => blockOfPath(path, 'directory'));
-      insertBlocks(blocks, point);
+    async insertDirectoryPaths(paths, point) {
+      await insertBlocks(point, () => paths.map((path) => blockOfPath(path, 'directory')));
     },
-    async insertFileBlocks(files, point, onTooLarge) {
-      const results = await Promise.all(files.map((file) => blockOfFile(file, workspaceRoot)));
-      const blocks = results.filter((result) => typeof result !== 'string');
-      insertBlocks(blocks, point);
-      const tooLarge = files[results.indexOf('too-large')];
-      if (tooLarge) onTooLarge?.(i18n.t('editor.fileTooLarge', { name: tooLarge.name, limit: MAX_COPY_MEGABYTES }));
-      return blocks.length;
-    },
+    insertFileBlocks: (files, point, onTooLarge) =>
+      insertBlocks(point, async () => {
+        const results = await Promise.all(files.map((file) => blockOfFile(file, workspaceRoot)));
+        const tooLarge = files[results.indexOf('too-large')];
+        if (tooLarge) onTooLarge?.(i18n.t('editor.fileTooLarge', { name: tooLarge.name, limit: MAX_COPY_MEGABYTES }));
+        return results.filter((result) => typeof result !== 'string');
+      }),
     moveCopies(root) {
       const chips = [...field.root.querySelectorAll<HTMLElement>('[data-mention-temp]')].filter(
         ({ dataset }) => root && !dataset.mentionFilePath?.startsWith(`${root}/`),

@@ -126,13 +126,18 @@ export function MentionEditor(props: MentionEditorProps) {
     if (sessionId === null && !props.sending) created.removeSlashes();
   });
   const noteChange = useEffectEvent((changed: EditorField) => drafts.noteChange(sessionId, changed));
+  // Else the Enter key, which is about to pick an entry, would send the prompt.
+  const followCaret = useEffectEvent(() => {
+    if (commandQuery !== null || fileQuery !== null) updateLists();
+  });
   const keepDraft = useEffectEvent((left: EditorField) => drafts.keep(sessionId, left));
   useLayoutEffect(() => {
     if (!root.current || field) return;
     installPlaceholderStyle();
-    const created = new EditorField(root.current, () => {
+    const created = new EditorField(root.current, (isLate) => {
       noteChange(created);
       setEmpty(created.outline.trim() === '');
+      if (isLate) return followCaret();
       setCommandQuery(null);
       setFileQuery(null);
     });
