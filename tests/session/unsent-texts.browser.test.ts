@@ -394,6 +394,34 @@ it('sends a begun task in the project for which it was written, whatever the use
   await rows.createProject('Later');
   await rows.dialog.waitFor({ state: 'detached' });
   await project(workspace.path, next);
+
+  // Writing over all of a text begins another one, for the selected project. An undo brings back both.
+  await rows.workspaceRow(lab.id).click();
+  await next.editor.click();
+  const { keyboard } = again;
+  const composer = await ComposerView.of(again);
+  const ways = [
+    () => keyboard.type('x'),
+    () => composer.paste({ text: 'x' }),
+    () => composer.compose('x').then(() => keyboard.insertText('x')),
+  ];
+  for (const write of ways) {
+    await keyboard.press('Home');
+    await keyboard.press('ArrowRight');
+    await keyboard.press('Shift+End');
+    await write();
+    expect(await composer.content()).toBe('Cx');
+    await project(workspace.path, next);
+    await keyboard.press('Control+z');
+
+    await keyboard.press('Control+a');
+    await write();
+    await project(folder, next);
+    expect(await composer.content()).toBe('x');
+    await keyboard.press('Control+z');
+    await project(workspace.path, next);
+    expect(await composer.content()).toBe('Compare the results');
+  }
 });
 
 it('sends each text with the agent and the model for which it was written, also when it waits or comes back', async () => {

@@ -7,6 +7,7 @@ export interface FieldSnapshot {
   selection: Span;
   /** That of a new task. */
   workspaceId: string;
+  textNumber: number;
 }
 
 /** Undo and redo of the field. The browser's own history knows nothing of chips that a script inserts or removes. */

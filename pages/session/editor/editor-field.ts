@@ -34,8 +34,14 @@ export class EditorField {
   private places: Range[] = [];
   /** An input method is composing a text. Any change of its text would end that. */
   isComposing = false;
-  /** The workspace for which a new task is written. A text that an undo brings back into the empty field has its own. */
+  /**
+   * The workspace for which a new task is written. A text that an undo brings back into the empty field, or in place of
+   * the one that was written over it, has its own.
+   */
   workspaceId = '';
+  /** Grows when the user writes another text over all of the earlier one. */
+  private textNumber = 0;
+  private isOverwriting = false;
 
   constructor(
     readonly root: HTMLElement,
@@ -250,11 +256,27 @@ export class EditorField {
     this.history.clear();
   }
 
+  /** Call before the user writes at the selection, which may be all of the text. */
+  noteWriting(): void {
+    const { start, end } = this.selection;
+    const { outline } = this;
+    this.isOverwriting = start < end && (outline.slice(0, start) + outline.slice(end)).trim() === '';
+  }
+
+  /** Call after every change. Returns true when the user has begun another text by it, over all of the earlier one. */
+  takeOverwriting(): boolean {
+    const { isOverwriting } = this;
+    this.isOverwriting = false;
+    if (isOverwriting) this.textNumber += 1;
+    return isOverwriting;
+  }
+
   /** Call before the browser edits the field. Takes over the edits that the browser gets wrong beside a chip. */
   beforeInput(event: InputEvent): void {
     const { inputType, timeStamp } = event;
     // The caret moves inside a composition, which is one step however long it takes.
     if (inputType === 'insertCompositionText') return;
+    if (inputType === 'insertText') this.noteWriting();
     const { start, end } = this.selection;
     const { outline } = this;
     const own = editBesideChip(event, outline, { start, end });
@@ -306,9 +328,10 @@ export class EditorField {
   step(direction: 'undo' | 'redo'): void {
     const target = this.history.step(direction, this.snapshot());
     if (!target) return;
-    if (this.outline.trim() === '') this.workspaceId = target.workspaceId;
     const before = this.outline;
     const after = outlineOf(target.content);
+    if (before.trim() === '' || target.textNumber !== this.textNumber) this.workspaceId = target.workspaceId;
+    this.textNumber = target.textNumber;
     this.changeNodes(
       () => this.root.replaceChildren(target.content),
       (offset) => offsetAfterChange(before, after, offset),
@@ -349,7 +372,8 @@ export class EditorField {
     const content = new DocumentFragment();
     for (const node of this.root.childNodes) content.append(node.cloneNode(true));
     content.normalize();
-    return { content, selection: this.selection, workspaceId: this.workspaceId };
+    const { selection, workspaceId, textNumber } = this;
+    return { content, selection, workspaceId, textNumber };
   }
 
   private select({ start, end }: Span): void {

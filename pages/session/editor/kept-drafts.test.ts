@@ -36,9 +36,10 @@ test('a new task belongs to the selected workspace again once its text is delete
   drafts.restore(null, field);
   drafts.show(null, field);
   drafts.noteSelection('a', null);
-  field.replaceAll('For a');
+  field.replaceAll('/fo');
   drafts.noteSelection('b', null);
-  expect(workspace()).toBe('a');
+  field.replaceAll('For a');
+  expect(workspace(), 'after a suggestion has replaced what was typed for it').toBe('a');
   field.replaceAll();
   expect(workspace()).toBe('b');
   field.replaceAll('For b');

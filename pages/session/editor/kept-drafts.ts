@@ -101,7 +101,9 @@ export class KeptDrafts {
 
   /** Call after every change of the field that is shown. */
   noteChange(sessionId: string | null, field: EditorField): void {
-    if (sessionId === null && this.heldByText && field.outline.trim() === '') {
+    // Writing over all of a text deletes it too, but never leaves the field empty.
+    const isDeleted = field.takeOverwriting() || field.outline.trim() === '';
+    if (sessionId === null && this.heldByText && isDeleted) {
       this.chooseWorkspace(this.selectedWorkspace);
     }
     clearTimeout(this.unstored?.timer);

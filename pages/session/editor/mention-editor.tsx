@@ -279,6 +279,7 @@ export function MentionEditor(props: MentionEditorProps) {
     const { clipboardData } = event;
     const { text, pictures } = separatePictures(clipboardData.getData('text/plain'));
     if (text !== '' && fits(text)) {
+      field.noteWriting();
       const plain = text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, '');
       field.replace(field.selection, ...contentOf(copiedContent(plain) ?? [plain]));
       updateLists();
@@ -321,7 +322,10 @@ export function MentionEditor(props: MentionEditorProps) {
         aria-activedescendant={entries[active] ? optionId(listId, active) : undefined}
         data-placeholder={placeholder}
         onInput={(event) => input(event.nativeEvent)}
-        onCompositionStart={() => field?.recordStep()}
+        onCompositionStart={() => {
+          field?.noteWriting();
+          field?.recordStep();
+        }}
         onCompositionEnd={() => {
           field?.afterComposition();
           updateLists();
