@@ -377,6 +377,16 @@ it('whatever would end a page asks first while it holds text of the user that it
   await panel.button('关闭 新建标签页').click();
   await expect.poll(() => panel.pageTitles()).toEqual(['Feedback']);
 
+  // A key for a reload that was meant for something else.
+  const visits = () => site.visited.filter((path) => path === '/feedback').length;
+  await view.editor.click();
+  for (const key of ['F5', 'Control+r']) {
+    await page.keyboard.press(key);
+    await page.getByRole('button', { name: '继续填写' }).click();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  }
+  expect(visits()).toBe(1);
+
   const dialog = page.getByRole('dialog');
   const sidebar = new WorkSidebar(program);
   const id = await sidebar.root.locator('[data-session-id]').getAttribute('data-session-id');
@@ -386,6 +396,8 @@ it('whatever would end a page asks first while it holds text of the user that it
   await dialog.getByRole('button', { name: '取消' }).click();
   const settings = new SettingsWindow(page);
   await settings.open('账户管理');
+  // Here it would open a question about a page that the dialog covers.
+  await page.keyboard.press('F5');
   await page.getByRole('button', { name: '退出登录' }).click();
   await settings.confirmation.getByText('表单或网页里还有尚未提交的内容，退出后不会保留。').waitFor();
   await settings.confirmation.getByRole('button', { name: '取消' }).click();

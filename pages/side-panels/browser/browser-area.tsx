@@ -4,6 +4,7 @@ import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { isPageCovered } from '../../shell/kit/escape.ts';
 import { useQuestion } from '../../shell/kit/question.ts';
 import { BrowserEditPanel } from '../editing/browser-edit-panel.tsx';
 import { useEditMode } from '../editing/use-edit-mode.ts';
@@ -34,23 +35,26 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   );
 
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
-  async function command(action: 'navigate' | 'goBack' | 'goForward' | 'reload', text?: string): Promise<void> {
-    const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId);
+  async function command(
+    action: 'navigate' | 'goBack' | 'goForward' | 'reload',
+    { url, asksForText }: { url?: string; asksForText?: boolean } = {},
+  ): Promise<void> {
+    const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId, asksForText);
     if (!hasLeft) return;
-    dispatchWindowEvent('browser:command', { action, url: text });
+    dispatchWindowEvent('browser:command', { action, url });
     void focusPageAfter();
   }
 
   const { t } = useTranslation();
   const ask = useQuestion();
-  async function reload(): Promise<void> {
+  async function reload(options?: { asksForText: boolean }): Promise<void> {
     const sendAgain = {
       danger: true,
       title: t('halden.browser.sendAgainTitle'),
       description: t('halden.browser.sendAgainDescription'),
       confirmText: t('halden.browser.sendAgain'),
     };
-    if (!tab?.isFormAnswer || (await ask(sendAgain))) await command('reload');
+    if (!tab?.isFormAnswer || (await ask(sendAgain))) await command('reload', options);
   }
 
   useEffect(() => {
@@ -61,7 +65,10 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   const reloadByKey = useEffectEvent((event: KeyboardEvent) => {
     if (!area.current?.checkVisibility() || !isReloadKey(event)) return;
     event.preventDefault();
-    if (!event.repeat) void reload();
+    const isInPage = event.target instanceof Element && event.target.matches('page-view');
+    if (event.repeat || (!isInPage && isPageCovered())) return;
+    // Whoever uses something else at the moment may not think of the text in the page.
+    void reload({ asksForText: !isInPage });
   });
   useEffect(() => {
     const hear = (event: KeyboardEvent) => reloadByKey(event);
@@ -77,7 +84,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
         error={error}
         canGoBack={tab?.canGoBack ?? false}
         canGoForward={tab?.canGoForward ?? false}
-        onNavigate={(text) => void command('navigate', text)}
+        onNavigate={(url) => void command('navigate', { url })}
         onGoBack={() => void command('goBack')}
         onGoForward={() => void command('goForward')}
         onReload={() => void reload()}

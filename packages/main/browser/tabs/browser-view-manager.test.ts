@@ -242,6 +242,50 @@ test("a new agent tab closes its session's finished work tabs, except the newest
   expect(ids()).toEqual([newer, ...kept, added]);
 });
 
+test("the agent's work tabs do not pile up over the runs of a session, which it does not name when it opens them", async () => {
+  const { manager, create, ids, running } = setUp();
+  manager.activateSession('a');
+  /** The agent opens tabs without a session, and the pages bind them to theirs. */
+  const browse = async (sessionId: string, presentation: 'automation' | 'panel' = 'automation') => {
+    running.add(sessionId);
+    manager.aiTaskStart(sessionId);
+    const tabId = await create({ isAiTab: true, sessionId: null, activate: false, presentation });
+    manager.markAgentTabActive(tabId);
+    manager.noteSession(tabId, { sessionId });
+    manager.bindTabToSession(tabId, sessionId);
+    return tabId;
+  };
+  const endRun = (sessionId: string) => {
+    running.delete(sessionId);
+    manager.aiTaskEnd(sessionId);
+  };
+  const kept: string[] = [];
+  for (const [sessionId, presentation] of [['b'], ['a', 'panel'], ['a']] as const) {
+    kept.push(await browse(sessionId, presentation));
+    endRun(sessionId);
+  }
+  const form = testView();
+  manager.registerSurfaceWebContents(String(kept.at(-1)), form);
+  form.tell('text-entered');
+  // The agent still holds the first of two tabs when its run ends.
+  kept.push(await browse('a'));
+  await browse('a');
+  endRun('a');
+
+  const work: string[] = [];
+  for (let run = 0; run < 8; run += 1) {
+    work.push(await browse('a'));
+    endRun('a');
+  }
+  // The last run's tab was taken up again, and the one before was the newest finished one.
+  expect(ids()).toEqual([...kept, ...work.slice(-3)]);
+
+  const read = String(work.at(-3));
+  manager.switchTab(read);
+  await browse('a');
+  expect(ids()).toContain(read);
+});
+
 test('each session gets its own last tab back, and cannot touch those of another', async () => {
   const { manager, create, events } = setUp();
   const [a1, a2] = [await create({ sessionId: ' a ' }), await create({ sessionId: 'a' })];

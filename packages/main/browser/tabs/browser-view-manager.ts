@@ -17,7 +17,7 @@ import { floatingZoomOf } from './floating-zoom.ts';
 import { withoutLogins } from './logged-address.ts';
 import type { TextRisk } from './page-input.ts';
 import { forgetSentText } from './sent-text.ts';
-import { finishedWorkTabs, MAX_TABS, tabToEvict, tabToReplace } from './tab-limit.ts';
+import { finishedWorkTabs, MAX_TABS, type OpenTabs, tabToEvict, tabToReplace } from './tab-limit.ts';
 import { TabPages } from './tab-pages.ts';
 import { live, type TabSurface } from './tab-surface.ts';
 
@@ -282,6 +282,11 @@ export class BrowserViewManager {
     // The user sees a sub-agent's results in the session at the top, unless they are watching the sub-agent.
     const isWatched = this.state.activeSessionId === sessionId;
     if (tab.presentation === 'panel') this.bindTabToSession(tabId, isWatched ? sessionId : rootSessionId);
+    // The agent opens a tab without naming its session, so `makeRoom` could not find the earlier tabs of this session.
+    for (const { id } of finishedWorkTabs(this.openTabs(), sessionId)) {
+      // The user may be reading it.
+      if (id !== this.state.activeTabId) this.closeTab(id, { autoActivate: false });
+    }
   }
 
   /** Hands the results of ended runs to the user. A page does so only for the session that it shows. */
@@ -545,14 +550,17 @@ export class BrowserViewManager {
 
   private makeRoom(isAiTab: boolean, sessionId: string | null): boolean {
     const close = ({ id }: BrowserTabRecord) => this.closeTab(id, { autoActivate: false });
-    const openTabs = () => ({ tabs: this.records(), shownId: this.state.activeTabId, isFinished: this.isFinished });
-    if (isAiTab) for (const tab of finishedWorkTabs(openTabs(), sessionId)) close(tab);
+    if (isAiTab) for (const tab of finishedWorkTabs(this.openTabs(), sessionId)) close(tab);
     if (this.tabs.size < MAX_TABS) return true;
-    const evicted = isAiTab ? tabToEvict(openTabs()) : tabToReplace(openTabs());
+    const evicted = isAiTab ? tabToEvict(this.openTabs()) : tabToReplace(this.openTabs());
     if (evicted) return close(evicted);
     if (isAiTab) this.log.warn('[BrowserViewManager] AI tab limit reached, all tabs busy');
     else this.log.info('[BrowserViewManager] User tab limit reached, reject');
     return false;
+  }
+
+  private openTabs(): OpenTabs {
+    return { tabs: this.records(), shownId: this.state.activeTabId, isFinished: this.isFinished };
   }
 
   /** The pages report the end of a task only for the session that the user has open. */

@@ -134,14 +134,17 @@ export class EditMode {
     context.exitRefused = context.cannotSave;
   }
 
-  /** False when the tab has to keep its page, whose edits are not saved. */
-  async exitForCommand(action: string, tabId: string | null): Promise<boolean> {
+  /**
+   * False when the tab has to keep its page, whose edits are not saved.
+   * @param asksForText Also asks about other text in the page.
+   */
+  async exitForCommand(action: string, tabId: string | null, asksForText = false): Promise<boolean> {
     if (tabId === null) return true;
     const context = this.context?.tabId === tabId ? this.context : null;
     // A reload is the way out of a file that has changed outside.
     const discard = action === 'reload' && context?.cannotSave === true;
-    const losesEdits = discard || (!context && (await holdsUnsavedEdits(tabId)));
-    if (losesEdits && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
+    const asks = asksForText || discard || (!context && (await holdsUnsavedEdits(tabId)));
+    if (asks && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
     return !context || this.exitEditMode({ discard });
   }
 
