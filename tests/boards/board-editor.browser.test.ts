@@ -652,6 +652,15 @@ it('shows help without links to the makers of the canvas, and closes it with Esc
   await help.waitFor({ state: 'hidden' });
 });
 
+it('duplicates the selection with Ctrl+D', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.drawBox({ x: 60, y: 400 });
+  await page.keyboard.press('Control+d');
+  await until('both boxes', () => elementsOf(path).filter(({ width }) => width === 40).length === 2);
+});
+
 it('keeps the context menu inside the panel', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);
