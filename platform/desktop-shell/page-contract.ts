@@ -1,4 +1,9 @@
-/** The part of the contract that is used inside a page. It depends neither on Node.js nor on the rest of `shell.ts`. */
+/*
+ * The part of the contract that is used inside a page. It depends neither on Node.js nor on the rest of `shell.ts`.
+ *
+ * An element with the attribute "data-own-shortcuts", such as "d k", uses these keys with Control itself. While the
+ * keyboard is in it, they reach neither the host nor the menu.
+ */
 
 /** The functions that the bridge script gets inside a page. */
 export interface PagePort {

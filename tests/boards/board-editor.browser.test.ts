@@ -193,6 +193,7 @@ it('opens a delivered board from its card, exports a picture and a scene file, a
   writeFileSync(inWorkspace('wide.vboard'), JSON.stringify(wide));
   await board.open(inWorkspace('wide.vboard'));
   await board.button('wide.vboard').waitFor();
+  await board.shows(GREEN);
   const widthOf = (file: string) => readFileSync(file).readUInt32BE(16);
   expect(widthOf(await exportAs('PNG 图片', 'wide', 'wide.png'))).toBe(32_767);
   await board.open(path);
@@ -621,6 +622,46 @@ it('takes back a deletion also after the user has looked at another page', async
   await expect.poll(() => board.paints(BLUE)).toBe(false);
 });
 
+it('shows the place that the user has left, and the whole drawing when nothing of it is there', async () => {
+  const { page, board, inWorkspace } = await userWithBoard();
+  const path = inWorkspace('wide.vboard');
+  const wide = createEmptyBoard({ title: 'Wide' });
+  wide.canvas.document.elements = [BLUE, GREEN, RED].map((backgroundColor, index) => ({
+    ...createBoardElement(backgroundColor, 'rectangle', index * 2000, 0),
+    ...{ width: 90, height: 90, backgroundColor },
+  }));
+  writeFileSync(path, JSON.stringify(wide));
+  writeFileSync(inWorkspace('notes.txt'), 'Notes');
+  const shown = async () => {
+    const colours = { BLUE, GREEN, RED };
+    const painted = await Promise.all(Object.values(colours).map((colour) => board.paints(colour)));
+    return Object.keys(colours).filter((_name, index) => painted[index]);
+  };
+  const lookElsewhere = async () => {
+    await board.open(inWorkspace('notes.txt'));
+    await board.canvas.waitFor({ state: 'detached' });
+    await board.open(path);
+    await board.canvas.waitFor();
+  };
+  await board.open(path);
+  await expect.poll(shown).toEqual(['BLUE', 'GREEN', 'RED']);
+
+  // At full size, the panel has room for one of them.
+  await board.canvas.click({ force: true, position: { x: 60, y: 400 } });
+  await page.keyboard.press('Shift+)');
+  await page.mouse.wheel(2100, 0);
+  await expect.poll(shown).toEqual(['RED']);
+  const picture = () => board.canvas.evaluate((canvas) => canvas.toDataURL());
+  const left = await picture();
+  await lookElsewhere();
+  await expect.poll(picture).toBe(left);
+
+  await page.mouse.wheel(9000, 0);
+  await expect.poll(shown).toEqual([]);
+  await lookElsewhere();
+  await expect.poll(shown).toEqual(['BLUE', 'GREEN', 'RED']);
+});
+
 it('measures a pasted table in its own font, also when that has yet to be loaded', async () => {
   const { page, board, inWorkspace } = await userWithBoard();
   // A text on the board would have loaded the font.
@@ -650,6 +691,15 @@ it('shows help without links to the makers of the canvas, and closes it with Esc
   expect(await page.getByText('提交反馈').isVisible()).toBe(false);
   await page.keyboard.press('Escape');
   await help.waitFor({ state: 'hidden' });
+});
+
+it('duplicates the selection with Ctrl+D', async () => {
+  const { page, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.drawBox({ x: 60, y: 400 });
+  await page.keyboard.press('Control+d');
+  await until('both boxes', () => elementsOf(path).filter(({ width }) => width === 40).length === 2);
 });
 
 it('keeps the context menu inside the panel', async () => {

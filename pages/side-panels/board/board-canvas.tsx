@@ -1,12 +1,16 @@
 import {
   CaptureUpdateAction,
   Excalidraw,
+  elementPartiallyOverlapsWithOrContainsBBox,
   exportToBlob,
+  getCommonBounds,
+  getVisibleSceneBounds,
   isElementLink,
   isInvisiblySmallElement,
   MainMenu,
   newElementWith,
   restore,
+  zoomToFitBounds,
 } from '@excalidraw/excalidraw';
 import '@excalidraw/excalidraw/index.css';
 import type { ImportedDataState } from '@excalidraw/excalidraw/data/types';
@@ -66,15 +70,19 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const { i18n, t } = useTranslation();
   const dark = useDarkMode();
   const [initialBoard] = useState(board);
+  const [memory] = useState(() => memoryOf(session.path, board.boardId));
   const initialData = useMemo(() => {
     const scene = boardScene(initialBoard);
     return {
-      ...restored({ ...scene, elements: scene.elements.filter((element) => !isUnfinishedPicture(element)) }),
+      ...restored({
+        ...scene,
+        elements: scene.elements.filter((element) => !isUnfinishedPicture(element)),
+        appState: { ...scene.appState, ...memory.place },
+      }),
       // Without a list, the canvas would still show that of the last board, and lose it at the next change.
       libraryItems: storedLibrary() as NonNullable<ImportedDataState['libraryItems']>,
-      scrollToContent: true,
     };
-  }, [initialBoard]);
+  }, [initialBoard, memory]);
   const menu = useMemo(() => <MainMenu />, []);
   const api = useRef<ExcalidrawImperativeAPI>(null);
   const attached = useRef(false);
@@ -96,6 +104,8 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     const canvas = api.current;
     if (!canvas || replaceActiveElements(canvas)) return;
     if (attached.current) {
+      const { scrollX, scrollY, zoom } = canvas.getAppState();
+      memory.place = { scrollX, scrollY, zoom };
       if (refusePictures(canvas, session.baseBoard)) showHudToast(t('halden.board.full'));
       else session.canvasChanged(contentOf(canvas));
       pictureSteps.record(canvas);
@@ -109,10 +119,9 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       replaceScene: (scene) => replaceScene(canvas, scene),
       leavesOut: (shown) => leavesOut(canvas, shown),
     });
-    if (wrapper.current) continueHistory(canvas, wrapper.current, memoryOf(session.path, initialBoard.boardId));
+    if (wrapper.current) continueHistory(canvas, wrapper.current, memory);
     focusNewBoard(wrapper.current, initialBoard);
-    // The board has never been opened, so no zoom was chosen for it.
-    if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
+    if (!memory.place || !showsDrawing(canvas, canvas.getAppState())) fitDrawing(canvas);
   });
 
   const followPointer = (event: PointerEvent<HTMLElement>) => {
@@ -153,6 +162,8 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     <div
       ref={wrapper}
       className="board-canvas unzoomed-content @container isolate h-full"
+      // Duplicates the selection. The menu would open the developer tools.
+      data-own-shortcuts="d"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
       onContextMenuCapture={keepMenuInside}
       onDropCapture={pasteDroppedPictures}
@@ -253,7 +264,18 @@ function replaceScene(canvas: ExcalidrawImperativeAPI, scene: CanvasContent): vo
 }
 
 function fitDrawing(canvas: ExcalidrawImperativeAPI): void {
-  if (canvas.getSceneElements().length > 0) canvas.scrollToContent(undefined, FIT);
+  const elements = canvas.getSceneElements();
+  const [first] = elements;
+  if (!first) return;
+  const bounds = getCommonBounds(elements);
+  const { appState } = zoomToFitBounds({ ...FIT, fitToViewport: false, bounds, appState: canvas.getAppState() });
+  // Of a drawing that is too large for the smallest zoom, the canvas shows the middle, which can be empty.
+  canvas.scrollToContent(showsDrawing(canvas, appState) ? elements : first, FIT);
+}
+
+function showsDrawing(canvas: ExcalidrawImperativeAPI, view: AppState): boolean {
+  const shown = getVisibleSceneBounds(view);
+  return canvas.getSceneElements().some((element) => elementPartiallyOverlapsWithOrContainsBBox(element, shown));
 }
 
 /** Adds what is missing in the board's elements, and limits the given settings to their valid range. */

@@ -41,7 +41,10 @@ export function offerKeysToHost(link: HostLink): void {
   const offer = (event: KeyboardEvent) => {
     const { key, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift } = event;
     if (!event.isTrusted || !(control || meta) || MODIFIER_KEYS.includes(key)) return;
-    const inView = event.target instanceof Element && event.target.closest(SHOWN_VIEW) !== null;
+    const target = event.target instanceof Element ? event.target : null;
+    const ownShortcuts = target?.closest('[data-own-shortcuts]')?.getAttribute('data-own-shortcuts');
+    if (ownShortcuts?.split(' ').includes(key.toLowerCase())) return;
+    const inView = Boolean(target?.closest(SHOWN_VIEW));
     const viewShown = [...document.querySelectorAll(SHOWN_VIEW)].some((element) => element.checkVisibility());
     if (!link.askBlocking('offerKey', { key, control, meta, alt, shift, inView, viewShown })) return;
     event.preventDefault();

@@ -151,6 +151,12 @@ test('shortcuts go to the host, then to the menu, then to the page, and never to
   expect(await page.evaluate('keys')).toEqual(['0', 'w', 't', 'F5', 'a', 'a', 'b']);
   await soon(() => expect([newChat.mock.calls.length, zoom.mock.calls.length]).toEqual([1, 0]));
   expect([window.isDestroyed(), running.pageCount()]).toEqual([false, 1]);
+
+  // An element that uses a key itself gets it before the menu does, and no other key.
+  await page.evaluate(`keys.length = 0; document.querySelector('#field').dataset.ownShortcuts = 'd n'`);
+  await running.xdotool('key', 'ctrl+n', 'ctrl+minus', 'c');
+  await soon(async () => expect(await page.evaluate('keys')).toEqual(['n', 'c']));
+  expect(newChat).toHaveBeenCalledOnce();
 });
 
 test('a load that the user stops with Escape is repeated, before and after the new document has begun', async () => {

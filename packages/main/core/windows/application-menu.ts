@@ -70,6 +70,7 @@ export function applicationMenu(
         separator,
         {
           label: '切换开发者工具',
+          // A board that has the keyboard keeps this key and duplicates its selection.
           shortcut: 'CmdOrCtrl+D',
           action: () => mainWindow.current?.page.toggleDeveloperTools(),
         },

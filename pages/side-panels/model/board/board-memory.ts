@@ -1,12 +1,14 @@
 import type { BoardWebpage } from '@velmor/shared/board-document';
 
-/** What undo and paste need of a board beyond its file. It lasts while the user looks at other pages of the panel. */
+/** What the next canvas of a board needs beyond its file. It lasts while the user looks at other pages of the panel. */
 export interface BoardMemory {
   /** Every record of a webpage card that the board has had, by its id. */
   readonly webpages: Map<string, BoardWebpage>;
   /** The steps of its last canvas, which may still be adding to them. */
   undoStack?: unknown[];
   redoStack?: unknown[];
+  /** The place that its last canvas has shown. */
+  place?: { scrollX: number; scrollY: number; zoom: { value: number } };
 }
 
 const MAX_BOARDS = 10;
