@@ -24,11 +24,13 @@ export class ViewSurface {
   private readonly keyboard = draw('textarea', {
     ariaLabel: document.documentElement.lang.startsWith('en') ? 'Web page' : '网页',
   });
-  private readonly sizes = new ResizeObserver(() => this.reportSize());
+  private readonly sizes = new ResizeObserver(() => void this.reportSize());
   private readonly popups = new FieldPopups((choice) => this.send({ choice }));
   /** Resolves when no mouse button is down. */
   private release: Promise<unknown> = Promise.resolve();
   private stopped = false;
+  private hasSize = false;
+  private waitsToReportSize = false;
   private askingForCursor = false;
   /** Input is sent in its order, also when a pasted picture has to be read first. */
   private sending: Promise<unknown> = Promise.resolve();
@@ -83,10 +85,7 @@ export class ViewSurface {
   /** Requests the next picture only when the last one is drawn and the view is visible. */
   private async drawPictures(): Promise<void> {
     while (!this.stopped) {
-      if (!this.isSeen()) {
-        await new Promise((resolve) => setTimeout(resolve, VISIBILITY_LOOK_MS));
-        continue;
-      }
+      await this.untilSeen();
       const data = await this.link.ask('nextViewPicture', this.id);
       if (!data) return;
       // A picture that cannot be decoded is skipped: the next one replaces it anyway.
@@ -98,15 +97,29 @@ export class ViewSurface {
     }
   }
 
+  private async untilSeen(): Promise<void> {
+    while (!this.stopped && !this.isSeen()) await new Promise((resolve) => setTimeout(resolve, VISIBILITY_LOOK_MS));
+  }
+
   private isSeen(): boolean {
     return !document.hidden && this.element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
   }
 
-  private reportSize(): void {
+  /**
+   * A hidden view keeps its size until it is seen again. Its element may follow a place that shows other views, and some
+   * pages lose what the user has typed when they change their layout.
+   */
+  private async reportSize(): Promise<void> {
     // They would stay where the field was.
     this.popups.closeSuggestions();
+    if (this.waitsToReportSize) return;
+    this.waitsToReportSize = true;
+    if (this.hasSize) await this.untilSeen();
+    this.waitsToReportSize = false;
     const { clientWidth: width, clientHeight: height } = this.element;
-    if (width > 0 && height > 0) this.link.tell('resizeView', { id: this.id, width, height });
+    if (this.stopped || width === 0 || height === 0) return;
+    this.hasSize = true;
+    this.link.tell('resizeView', { id: this.id, width, height });
   }
 
   private forwardPointer(): void {
