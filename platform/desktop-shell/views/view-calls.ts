@@ -9,11 +9,11 @@ export const CLIPBOARD_EVENT = 'clipboardwritten';
 export type KeyInput = Protocol.Input.DispatchKeyEventRequest;
 export type MouseInput = Protocol.Input.DispatchMouseEventRequest;
 
-/** Either may be "". A copied picture has no text. */
+/** Any of them may be "". A copied picture has no text. */
 export interface ClipboardContent {
   text: string;
   html: string;
-  /** A PNG as base64, which only pages copy. */
+  /** A PNG as base64. */
   picture?: string;
 }
 

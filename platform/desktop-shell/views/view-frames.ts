@@ -1,13 +1,18 @@
-import type { PageTarget } from '../chromium/page-target.ts';
-import type { EventPayload, ProtocolSession } from '../chromium/protocol-client.ts';
+import { type PageTarget, scriptValue } from '../chromium/page-target.ts';
+import type { EventPayload, ProtocolClient, ProtocolSession } from '../chromium/protocol-client.ts';
+import { withUnseenPage } from '../chromium/unseen-page.ts';
 import { Emitter } from '../emitter.ts';
 import clipboardScript from '../in-page/views/clipboard-writes.ts?page-script';
 import frameScript from '../in-page/views/foreign-frame.ts?page-script';
+import pictureScript from '../in-page/views/picture-copy.ts?page-script';
 import type { Rectangle } from '../shell.ts';
 import { type ClipboardContent, FRAME_BINDING, type FrameReport } from './view-calls.ts';
 
 /** The script context in which the shell's script runs. The page's own scripts cannot reach it. */
 const WORLD = 'shell';
+
+/** An empty document whose address counts as secure. */
+const SECURE_DOCUMENT = 'file:///dev/null';
 
 /** The part of a page that one process draws: the page itself, or a frame from another site. */
 interface FrameProcess {
@@ -140,10 +145,25 @@ export class ViewFrames extends Emitter<FrameEvents> {
 }
 
 /** Puts a content into the clipboard of the views' browser. Only a page can do that, and its scripts do not notice. */
-export async function fillClipboard({ id: frameId, session }: PageTarget, content: ClipboardContent): Promise<void> {
+export async function fillClipboard(
+  { id: frameId, session, client }: PageTarget,
+  { text, html, picture }: ClipboardContent,
+): Promise<void> {
   const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId, worldName: WORLD });
-  const expression = `pageScript.fillClipboard(${JSON.stringify(content)})`;
+  const expression = `pageScript.fillClipboard(${JSON.stringify({ text, html })})`;
   await session.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
+  if (picture) await copyPicture(client, picture, html);
+}
+
+/** An event can put no picture into the clipboard, and the browser's other way is closed to pages without HTTPS. */
+function copyPicture(client: ProtocolClient, picture: string, html: string): Promise<unknown> {
+  const expression = `${pictureScript}\npageScript.copyPicture("${picture}", ${JSON.stringify(html)})`;
+  return withUnseenPage(client, async (session) => {
+    await session.send('Page.navigate', { url: SECURE_DOCUMENT });
+    // Only a page with the focus may copy.
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    return scriptValue(await session.send('Runtime.evaluate', { expression, awaitPromise: true, userGesture: true }));
+  });
 }
 
 /** The position in the page of the field from a script's last report. Rejects when the field no longer exists. */

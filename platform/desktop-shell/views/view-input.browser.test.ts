@@ -224,6 +224,36 @@ test.each(PLACES)('%s gets the key and a paste event with the text and its HTML'
   await hears('v', 'a\n  b', expect.stringContaining('<b>b</b>'), 'v', 'a\n  b', '', 'x');
 });
 
+test.each(ALL_PLACES)('a picture that another program has copied is pasted in %s, between the keys', async (place) => {
+  const { page, clickRow, hears } = await show(
+    `<button onclick="const canvas = new OffscreenCanvas(7, 1);
+      canvas.getContext('2d');
+      canvas.convertToBlob().then((blob) => navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })]))"></button>
+    <textarea onpaste="const [picture] = event.clipboardData.files;
+      say(this.value + picture?.type);
+      createImageBitmap(picture).then(({ width }) => say(String(width)))"></textarea>
+    <div contenteditable oninput="say(this.querySelector('img').src.slice(0, 14))"></div>`,
+    place,
+  );
+  const copyElsewhere = (others = '') =>
+    page.evaluate(`{
+      const bytes = Uint8Array.from(atob('${PNG}'), (character) => character.charCodeAt());
+      navigator.clipboard.write([new ClipboardItem({ 'image/png': new Blob([bytes], { type: 'image/png' }), ${others} })]);
+    }`);
+  // An older picture of the page's own is not taken for the new one.
+  await page.evaluate(`navigator.clipboard.writeText('older')`);
+  await clickRow(0);
+  await clipboardHolds(page, '');
+  await copyElsewhere(`'text/html': '<img src="data:,">'`);
+  await clickRow(1);
+  for (const keys of ['a', 'Control+v', 'b']) await page.keyboard.press(keys);
+  await hears('aimage/png', '1');
+  await copyElsewhere();
+  await clickRow(2);
+  await page.keyboard.press('Control+v');
+  await hears('aimage/png', '1', 'ab', 'data:image/png');
+});
+
 test.each(ALL_PLACES)('a cut picture, and what only the page understands, can be pasted in %s', async (place) => {
   const { page, clickRow, hears } = await show(
     `<div contenteditable><img src="data:," width="9"></div>

@@ -175,13 +175,14 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   /**
-   * What comes from a view is still in its browser's clipboard, with all formats that its page has given it. Only the
-   * text is wanted with Control+Shift+V.
+   * What comes from a view is still in its browser's clipboard, with all formats that its page has given it. Pictures
+   * can't be recognised, since they have no text. Only the text is wanted with Control+Shift+V.
    */
   private async provide(content: ClipboardContent, { key, modifiers = 0 }: KeyInput): Promise<void> {
     const { target } = this.needs;
     const isTextOnly = key !== 'Insert' && (modifiers & SHIFT) !== 0;
-    const isFromView = copiedTexts.get(target.client) === content.text && (content.text || content.html) !== '';
+    const { text, html, picture } = content;
+    const isFromView = copiedTexts.get(target.client) === text && (text || html) !== '' && !picture;
     if (isFromView && !isTextOnly) return;
     copiedTexts.delete(target.client);
     await fillClipboard(target, content);

@@ -690,6 +690,19 @@ test('an element keeps its page while hidden or moved, and ends it when it or it
   await eventually(() => second.view.isDestroyed());
 });
 
+test('a hidden view keeps its size until it is shown again', async () => {
+  const { page, view } = await embedView();
+  await view.runScript('window.widths = []; onresize = () => void widths.push(innerWidth); 0');
+  const frames = 'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve(0))))';
+  const resize = async (style: string) => {
+    await page.evaluate(`element.style.cssText = 'height: 300px; ${style}'; ${frames}`);
+    await view.runScript(frames);
+  };
+  for (const width of [300, 500, 350]) await resize(`width: ${width}px; visibility: hidden`);
+  await resize('width: 350px');
+  await soon(async () => expect(await view.runScript('widths')).toEqual([350]));
+});
+
 test('the host lays its own view over a page, where it stays through a reload until it is taken away', async () => {
   const { window, page } = await running.open();
   expect(await page.evaluate(`customElements.get('page-view')`)).toBeUndefined();

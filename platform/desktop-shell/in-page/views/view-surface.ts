@@ -1,5 +1,5 @@
 import type { ClipboardContent, KeyInput, ViewEffect, ViewInput } from '../../views/view-calls.ts';
-import { blobOf, decodeImage } from '../base64.ts';
+import { blobOf, decodeImage, toBase64 } from '../base64.ts';
 import { draw, styleSheet } from '../draw.ts';
 import type { HostLink } from '../host-link.ts';
 import look from '../look.css?raw';
@@ -12,6 +12,8 @@ const VISIBILITY_LOOK_MS = 50;
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 /** The code of every key that an input method takes for itself. */
 const INPUT_METHOD_KEY = 229;
+/** More than a screenshot in 4K needs. A larger picture would block the connections to both browsers for long. */
+const MAX_PICTURE_BYTES = 16_000_000;
 /** Screen sharing and programs that type for the user send a letter that the keyboard lacks as such a key. */
 const UNNAMED_KEY = /^(\0|Unidentified)?$/;
 
@@ -22,12 +24,16 @@ export class ViewSurface {
   private readonly keyboard = draw('textarea', {
     ariaLabel: document.documentElement.lang.startsWith('en') ? 'Web page' : '网页',
   });
-  private readonly sizes = new ResizeObserver(() => this.reportSize());
+  private readonly sizes = new ResizeObserver(() => void this.reportSize());
   private readonly popups = new FieldPopups((choice) => this.send({ choice }));
   /** Resolves when no mouse button is down. */
   private release: Promise<unknown> = Promise.resolve();
   private stopped = false;
+  private hasSize = false;
+  private waitsToReportSize = false;
   private askingForCursor = false;
+  /** Input is sent in its order, also when a pasted picture has to be read first. */
+  private sending: Promise<unknown> = Promise.resolve();
   /** The key to which the next event of the clipboard belongs. */
   private clipboardKey: KeyInput = { type: 'rawKeyDown' };
   /** How many copies from the view have not reached the clipboard yet. */
@@ -79,10 +85,7 @@ export class ViewSurface {
   /** Requests the next picture only when the last one is drawn and the view is visible. */
   private async drawPictures(): Promise<void> {
     while (!this.stopped) {
-      if (!this.isSeen()) {
-        await new Promise((resolve) => setTimeout(resolve, VISIBILITY_LOOK_MS));
-        continue;
-      }
+      await this.untilSeen();
       const data = await this.link.ask('nextViewPicture', this.id);
       if (!data) return;
       // A picture that cannot be decoded is skipped: the next one replaces it anyway.
@@ -94,15 +97,29 @@ export class ViewSurface {
     }
   }
 
+  private async untilSeen(): Promise<void> {
+    while (!this.stopped && !this.isSeen()) await new Promise((resolve) => setTimeout(resolve, VISIBILITY_LOOK_MS));
+  }
+
   private isSeen(): boolean {
     return !document.hidden && this.element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
   }
 
-  private reportSize(): void {
+  /**
+   * A hidden view keeps its size until it is seen again. Its element may follow a place that shows other views, and some
+   * pages lose what the user has typed when they change their layout.
+   */
+  private async reportSize(): Promise<void> {
     // They would stay where the field was.
     this.popups.closeSuggestions();
+    if (this.waitsToReportSize) return;
+    this.waitsToReportSize = true;
+    if (this.hasSize) await this.untilSeen();
+    this.waitsToReportSize = false;
     const { clientWidth: width, clientHeight: height } = this.element;
-    if (width > 0 && height > 0) this.link.tell('resizeView', { id: this.id, width, height });
+    if (this.stopped || width === 0 || height === 0) return;
+    this.hasSize = true;
+    this.link.tell('resizeView', { id: this.id, width, height });
   }
 
   private forwardPointer(): void {
@@ -176,16 +193,18 @@ export class ViewSurface {
   /** The page gets the key and the browser's own command. What it then copies is returned as an effect. */
   private forwardClipboard(): void {
     const { keyboard, link, id } = this;
-    const copy = (command: 'copy' | 'cut') =>
-      this.followCopy(link.ask('copyInView', { id, command, by: this.clipboardKey }));
+    const copy = (command: 'copy' | 'cut') => {
+      const by = this.clipboardKey;
+      return this.followCopy(this.sending.then(() => link.ask('copyInView', { id, command, by })));
+    };
     keyboard.oncopy = () => copy('copy');
     keyboard.oncut = () => copy('cut');
     keyboard.onpaste = (event) => {
       event.preventDefault();
-      const contentOf = (type: string) => event.clipboardData?.getData(type) ?? '';
+      const by = this.clipboardKey;
       // While a copy is under way, the clipboard still holds an older content.
-      const paste = this.copiesUnderWay > 0 ? null : { text: contentOf('text/plain'), html: contentOf('text/html') };
-      this.send({ paste, by: this.clipboardKey });
+      if (this.copiesUnderWay > 0 || !event.clipboardData) this.send({ paste: null, by });
+      else this.send(readClipboard(event.clipboardData).then((paste) => ({ paste, by })));
     };
   }
 
@@ -212,9 +231,21 @@ export class ViewSurface {
     this.send({ mouse: { type, x, y, button, buttons, clickCount, modifiers: modifiersOf(event), ...deltas } });
   }
 
-  private send(input: ViewInput): void {
-    this.link.tell('sendViewInput', { id: this.id, input });
+  private send(input: ViewInput | Promise<ViewInput>): void {
+    this.sending = this.sending
+      .then(async () => this.link.tell('sendViewInput', { id: this.id, input: await input }))
+      // The picture is no longer there.
+      .catch(() => undefined);
   }
+}
+
+/** Takes the texts at once, because they are there only during the event. */
+async function readClipboard(data: DataTransfer): Promise<ClipboardContent> {
+  const [text, html] = [data.getData('text/plain'), data.getData('text/html')];
+  // What is copied from a spreadsheet is text with a picture of it.
+  const picture = text ? undefined : [...data.files].find(({ type }) => type === 'image/png');
+  if (!picture || picture.size > MAX_PICTURE_BYTES) return { text, html };
+  return { text, html, picture: toBase64(new Uint8Array(await picture.arrayBuffer())) };
 }
 
 function writeClipboard({ text, html, picture }: ClipboardContent): Promise<void> {
