@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import {
   copyFileSync,
   existsSync,
@@ -660,6 +661,12 @@ it('shows the place that the user has left, and the whole drawing when nothing o
   await expect.poll(shown).toEqual([]);
   await lookElsewhere();
   await expect.poll(shown).toEqual(['BLUE', 'GREEN', 'RED']);
+
+  // After a start of the program, only the file knows the place.
+  wide.canvas.document.appState = { zoom: { value: 1 }, scrollX: -1900, scrollY: 200 };
+  writeFileSync(inWorkspace('other.vboard'), JSON.stringify({ ...wide, boardId: randomUUID() }));
+  await board.open(inWorkspace('other.vboard'));
+  await expect.poll(shown).toEqual(['GREEN']);
 });
 
 it('measures a pasted table in its own font, also when that has yet to be loaded', async () => {

@@ -121,7 +121,9 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     });
     if (wrapper.current) continueHistory(canvas, wrapper.current, memory);
     focusNewBoard(wrapper.current, initialBoard);
-    if (!memory.place || !showsDrawing(canvas, canvas.getAppState())) fitDrawing(canvas);
+    // The board has never been opened, so no place was chosen for it.
+    const isNew = !memory.place && !initialBoard.canvas.document.appState.zoom;
+    if (isNew || !showsDrawing(canvas, canvas.getAppState())) fitDrawing(canvas);
   });
 
   const followPointer = (event: PointerEvent<HTMLElement>) => {
