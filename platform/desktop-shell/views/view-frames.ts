@@ -67,6 +67,17 @@ export class ViewFrames extends Emitter<FrameEvents> {
     for (const [session, ids] of this.contexts) for (const id of ids) this.applyCaret(session, id);
   }
 
+  /** After a Tab: whether the page has used it for something of its own. */
+  async hasHandledTab(): Promise<boolean> {
+    const expression = 'pageScript.takeHandledTab()';
+    const answers = [...this.contexts].flatMap(([session, ids]) =>
+      Array.from(ids, (contextId) =>
+        session.send('Runtime.evaluate', { expression, contextId }).then(scriptValue, () => false),
+      ),
+    );
+    return (await Promise.all(answers)).includes(true);
+  }
+
   private applyCaret(session: ProtocolSession, contextId: number): void {
     session.post('Runtime.evaluate', { expression: `pageScript.showCaret(${this.caretShown})`, contextId });
   }

@@ -410,6 +410,29 @@ test.each(PLACES)('Tab goes through %s and then leaves the view, in both directi
   await soon(async () => expect(await focused()).toBe('before'));
 });
 
+test.each(PLACES)('a page in %s that uses Tab itself keeps the keyboard', async (place) => {
+  const { page, clickRow, hears } = await show(
+    `<input onfocus="say('field')"><script>
+      addEventListener('keydown', (event) => {
+        if (event.key !== 'Tab') {
+          if (event.target === document.body) say(event.key);
+          return;
+        }
+        event.preventDefault();
+        document.activeElement.blur();
+      });
+    </script>`,
+    place,
+  );
+  await clickRow(0);
+  for (const key of ['a', 'Tab']) await page.keyboard.press(key);
+  await hears('field', 'a');
+  // Long after the key, the focus would be taken away.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await page.keyboard.press('b');
+  await hears('field', 'a', 'b');
+});
+
 test.each(PLACES)(
   'a key in %s comes after the click before it, however long the page takes for that',
   async (place) => {

@@ -206,6 +206,8 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     const move = ++this.focusMoves;
     // It fails when the page has gone, which the question after it answers with null.
     await session.send('Input.dispatchKeyEvent', key).catch(() => undefined);
+    // Such a page may leave the focus to its document, and read the next keys there.
+    if (await this.needs.frames.hasHandledTab()) return;
     const hasLeft = (await askPage(session, 'hasFocusLeft')) === 'true';
     // After a later Tab or click, the answer is about that one.
     if (!hasLeft || move !== this.focusMoves) return;

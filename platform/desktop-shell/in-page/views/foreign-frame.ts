@@ -28,6 +28,7 @@ const NO_CARET = `:root, :read-write { caret-color: transparent !important }
   :read-write:focus { outline: none !important }`;
 
 let reportedField: Field | null = null;
+let lastTab: KeyboardEvent | null = null;
 let listening = new AbortController();
 let caretStyle: CSSStyleSheet | null = null;
 
@@ -49,6 +50,9 @@ function listen(): void {
   reportChanges();
   on('beforeprint', () => report({ printing: true }));
   on('keydown', leaveFullScreen);
+  on('keydown', (event) => {
+    if (event.key === 'Tab') lastTab = event;
+  });
 }
 
 function on<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => unknown): void {
@@ -69,6 +73,13 @@ export function showCaret(shown: boolean): void {
   caretStyle.replaceSync(shown ? '' : NO_CARET);
   // The page may have replaced the list.
   if (!document.adoptedStyleSheets.includes(caretStyle)) document.adoptedStyleSheets.push(caretStyle);
+}
+
+/** Called by the host after each Tab. Tells whether the page has used it for something of its own, as tables do. */
+export function takeHandledTab(): boolean {
+  const isHandled = lastTab?.defaultPrevented === true;
+  lastTab = null;
+  return isHandled;
 }
 
 /** Called by the host. Returns the field of the last report. */
