@@ -53,6 +53,20 @@ test('a new task belongs to the selected workspace again once its text is delete
   field.replaceAll('x');
   field.replaceAll();
   expect(workspace(), 'a workspace that the user has chosen since').toBe('c');
+
+  const overwrite = (text: string) => {
+    getSelection()?.selectAllChildren(field.root);
+    field.noteWriting();
+    field.replaceAll(text);
+  };
+  field.replaceAll('For c');
+  drafts.noteSelection('a', null);
+  overwrite('For a');
+  expect(workspace()).toBe('a');
+  drafts.pickWorkspace('c');
+  drafts.noteSelection('b', null);
+  overwrite('For c');
+  expect(workspace(), 'a workspace that the user has picked for the text').toBe('c');
 });
 
 test('a draft is stored after a pause, and about once a second while the user types without one', () => {

@@ -18,6 +18,8 @@ const REPLACED_TASK = 'replaced-new-task-workspace';
 export interface TaskChoices {
   /** Empty until a workspace is selected. */
   workspaceId: string;
+  /** The user has chosen the workspace below the field, not by selecting it. */
+  isPicked?: boolean | undefined;
   /** It counts for workspaces of this preset. */
   agent?: { name: string; preset: string | null };
   model?: SelectedModel;
@@ -86,7 +88,13 @@ export class KeptDrafts {
 
   readonly chooseWorkspace = (workspaceId: string): void => {
     this.heldByText = false;
-    this.choose({ workspaceId });
+    this.choose({ workspaceId, isPicked: undefined });
+  };
+
+  /** Call when the user has chosen the workspace below the field. */
+  readonly pickWorkspace = (workspaceId: string): void => {
+    this.chooseWorkspace(workspaceId);
+    this.choose({ isPicked: true });
   };
 
   /** Call when the field is on the page, and when the new task in it has become a session. */
@@ -101,8 +109,10 @@ export class KeptDrafts {
 
   /** Call after every change of the field that is shown. */
   noteChange(sessionId: string | null, field: EditorField): void {
-    // Writing over all of a text deletes it too, but never leaves the field empty.
-    const isDeleted = field.takeOverwriting() || field.outline.trim() === '';
+    // Writing over all of a text deletes it too, but never leaves the field empty. It can also be a correction, which must
+    // not take the task away from the workspace that the user has picked for it.
+    const isOverwritten = field.takeOverwriting() && !this.task.getState().isPicked;
+    const isDeleted = isOverwritten || field.outline.trim() === '';
     if (sessionId === null && this.heldByText && isDeleted) {
       this.chooseWorkspace(this.selectedWorkspace);
     }

@@ -72,7 +72,7 @@ export function NewSessionView({ selection, setup, creation }: NewSessionViewPro
           <Composer
             key={creation.taskCount}
             {...composerProps}
-            workspaceSelection={{ value: target.workspaceId, onChange: composerProps.drafts.chooseWorkspace }}
+            workspaceSelection={{ value: target.workspaceId, onChange: composerProps.drafts.pickWorkspace }}
             {...teamProps}
             onSend={creation.createSessionAndSend}
             onAbort={creation.cancel}

@@ -192,7 +192,7 @@ export function useSessionCreation(
   const changeDraftWorkspace = (workspaceId: string) => {
     if (!draft || creating.current || workspaceId === draft.workspaceId) return;
     team.replace({ ...draft, workspaceId });
-    drafts.chooseWorkspace(workspaceId);
+    drafts.pickWorkspace(workspaceId);
     halden.getState().setSelectedWsId(workspaceId);
   };
 
