@@ -6,7 +6,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { distinctWorkspaceName } from '../../work-area/model/workspace-labels.ts';
-import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
+import { changeSchedule, type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
 import { DATE_FORMATS, ScheduleEditor, typedText } from './schedule-editor.tsx';
 
 const MAX_NAME_LENGTH = 60;
@@ -55,8 +55,10 @@ export function JobFields(props: FieldsProps & { isProposal: boolean; hasSwitch:
           ) : (
             <ScheduleEditor
               value={form.schedule}
-              // The short form does not show the range, so it must not limit a schedule that the user has changed.
-              onChange={(schedule) => onChange(isProposal ? { schedule, range: NO_RANGE } : { schedule })}
+              onChange={(schedule) =>
+                // The short form does not show the range, so it must not limit a schedule that the user has changed.
+                onChange({ ...changeSchedule(form, schedule), ...(isProposal && { range: NO_RANGE }) })
+              }
               unreadable={form.unreadableTime}
               onTyped={(readable) => onChange({ unreadableTime: !readable })}
             />

@@ -1,6 +1,6 @@
 import type { CronJob } from '@velmor/shared/actions/cron';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { faultOfJobForm, fillJobForm, inputOfJobForm, patchOfJobForm } from './job-form.ts';
+import { changeSchedule, faultOfJobForm, fillJobForm, inputOfJobForm, patchOfJobForm } from './job-form.ts';
 import { cronToText, formatRunDuration, outputOfJob } from './run-texts.ts';
 import { cronOfJob, parseCronSchedule, scheduleToCron } from './visual-schedule.ts';
 
@@ -68,7 +68,10 @@ test('a one-time job that is over keeps its date in the form, and needs a new ti
   const form = fillJobForm(job, 'a');
   expect(form.schedule).toEqual(once('2027-01-30T09:00'));
   expect(faultOfJobForm(form)).toMatch(/unsupported.schedule/);
-  expect(faultOfJobForm({ ...form, enabled: false })).toBeUndefined();
+  const ended = { ...form, enabled: false };
+  expect(faultOfJobForm(ended)).toBeUndefined();
+  expect(changeSchedule(ended, once('2027-01-29T09:00')).enabled).toBe(false);
+  expect(changeSchedule(ended, once('2028-01-30T09:00')).enabled).toBe(true);
   const nextYear = { ...form, schedule: once('2028-01-30T09:00') };
   expect([faultOfJobForm(nextYear), patchOfJobForm(nextYear, job)]).toMatchObject([
     undefined,

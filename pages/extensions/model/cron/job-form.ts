@@ -57,6 +57,15 @@ export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobFor
   };
 }
 
+/** A one-time job is switched off once its time is over. A new time switches it on again. */
+export function changeSchedule(form: JobForm, schedule: VisualSchedule): Pick<JobForm, 'schedule' | 'enabled'> {
+  return { schedule, enabled: form.enabled || (isOver(form.schedule) && !isOver(schedule)) };
+}
+
+function isOver(schedule: VisualSchedule): boolean {
+  return schedule.mode === 'once' && !dayjs(schedule.datetime).isAfter(dayjs());
+}
+
 /** The catalogue key of what keeps the form from being saved. */
 export function faultOfJobForm(form: JobForm) {
   const { name, prompt, workspaceId, schedule, unreadableTime, unreadableDates } = form;
@@ -70,8 +79,7 @@ export function faultOfJobForm(form: JobForm) {
     return 'halden.automations.intervalTooLong';
   }
   // One that is over can be edited, but not switched on again without a new time.
-  if (schedule.mode !== 'once' || !form.enabled) return undefined;
-  return dayjs(schedule.datetime).isAfter(dayjs()) ? undefined : 'halden.automations.proposal.unsupported.schedule';
+  return form.enabled && isOver(schedule) ? 'halden.automations.proposal.unsupported.schedule' : undefined;
 }
 
 export function inputOfJobForm(form: JobForm): CronJobInput {
