@@ -95,6 +95,8 @@ it('asks before Escape or a click beside a form discards what was typed', async 
     await page.keyboard.press('Escape');
     await question.waitFor({ state: 'detached' });
     expect(await form.getByLabel('名称').inputValue()).toBe('ledger');
+    // The page forgets the question a moment after it has gone.
+    await page.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done, 50)))');
   }
   await page.keyboard.press('Escape');
   await question.getByRole('button', { name: '放弃' }).click();

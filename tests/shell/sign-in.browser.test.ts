@@ -220,6 +220,8 @@ describe('the frame', () => {
 
   it('signs out by keyboard only, and shows an empty form in a small window without an agent server', async () => {
     const { home, screen } = await inTheFrame();
+    // The composer takes the focus a moment after it is shown, and would take it from the menu.
+    await screen.finds('document.activeElement.role === "textbox"');
     await screen.account().press('Enter');
     await screen.finds('document.activeElement.textContent === "设置"');
     await screen.press('Enter');
