@@ -65,10 +65,10 @@ export class SidebarNavigation {
     return true;
   }
 
-  /** Whether the selection is still to come, because the agent server starts. */
+  /** Whether the selection is still to come: the agent server starts, or its first list of workspaces is on the way. */
   isLoading(): boolean {
-    const { status } = this.halden.getState();
-    return status === 'idle' || status === 'loading';
+    const { status, workspaces } = this.halden.getState();
+    return status === 'idle' || status === 'loading' || (status === 'ready' && workspaces.length === 0);
   }
 
   /**

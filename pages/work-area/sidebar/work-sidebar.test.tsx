@@ -341,11 +341,15 @@ test('the sharing switch shows what the host says, also after a refusal', async 
 test('a new task needs a new project only when there is none, not while the projects are still loading', async () => {
   installTestHost();
   const { halden } = showSidebar(PROJECT);
-  halden.setState({ status: 'loading', selectedWsId: '' });
   const opened = vi.fn();
-  window.addEventListener('halden:gotoSession', opened, { once: true });
-  await press('新任务');
-  expect([opened.mock.calls.length, screen.queryByRole('dialog')]).toEqual([1, null]);
+  window.addEventListener('halden:gotoSession', opened);
+  onTestFinished(() => window.removeEventListener('halden:gotoSession', opened));
+  for (const status of ['loading', 'ready'] as const) {
+    halden.setState({ status, selectedWsId: '', workspaces: [] });
+    opened.mockClear();
+    await press('新任务');
+    expect([opened.mock.calls.length, screen.queryByRole('dialog')], status).toEqual([1, null]);
+  }
 
   halden.setState({ status: 'no-workspace' });
   await press('新任务');
