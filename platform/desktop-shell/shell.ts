@@ -340,9 +340,10 @@ export interface PageViewEvents {
   'new-window': { url: string };
   /**
    * A script of the page offers a file that it has made. Unless this is prevented, the file is saved in the user's
-   * download folder.
+   * download folder. `byUser` tells that the user has just pressed a key or a button in the page, and nothing else has
+   * been saved since.
    */
-  'will-save-file': Preventable & { url: string };
+  'will-save-file': Preventable & { url: string; byUser: boolean };
   'file-saved': { path: string };
   /** The page has begun any other download, or its file could not be saved. */
   'download-refused': { url: string };

@@ -181,9 +181,11 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       // Otherwise a page in the background could come to the front and receive what the user types into another one.
       if (!this.destroyed && this.navigation?.isBeingUsed()) this.emit('new-window', request);
     });
-    const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) =>
-      this.isAllowed('will-save-file', url),
-    );
+    const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) => {
+      const attempt = Object.assign(new PreventableEvent(), { url, byUser: screen.takeUserAct() });
+      this.emit('will-save-file', attempt);
+      return !attempt.defaultPrevented;
+    });
     frames.on('download-begun', (download) => this.destroyed || downloads.begin(download));
     frames.on('download-progress', (progress) => void downloads.proceed(progress));
     downloads.on('download-refused', (request) => this.destroyed || this.emit('download-refused', request));
@@ -223,7 +225,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     this.emit('destroyed');
   }
 
-  private isAllowed(question: 'will-navigate' | 'will-load-file' | 'will-save-file', url: string): boolean {
+  private isAllowed(question: 'will-navigate' | 'will-load-file', url: string): boolean {
     const attempt = Object.assign(new PreventableEvent(), { url });
     this.emit(question, attempt);
     return !attempt.defaultPrevented;

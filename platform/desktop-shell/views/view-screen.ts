@@ -134,6 +134,13 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     this.emit('used');
   }
 
+  /** Whether the user has just acted in the page. One act opens one file chooser, or saves one file. */
+  takeUserAct(): boolean {
+    const isActing = this.isUserActing();
+    this.lastUserAct = 0;
+    return isActing;
+  }
+
   cursorAt(x: number, y: number): Promise<string | null> {
     return askPage(this.needs.target.session, 'cursorAt', x / this.zoom, y / this.zoom);
   }
@@ -193,8 +200,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   private async answerFileChooser({ multiple, fill }: FileChooser): Promise<void> {
-    if (!this.isUserActing()) return;
-    this.lastUserAct = 0;
+    if (!this.takeUserAct()) return;
     const files = await this.needs.chooseFiles(multiple);
     if (files.length === 0) return;
     fill(files);

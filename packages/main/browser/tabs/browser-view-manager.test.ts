@@ -449,22 +449,22 @@ test.each([
   ['http://localhost:5173/', true],
   ['http://localhost.example.com/', false],
   ['https://example.com/', false],
-])('a page may save the files that it makes: %s %s, but not for an agent', async (url, allowed) => {
+])('a page may save a file that it has made, without a click of the user: %s %s', async (url, allowed) => {
   const { manager, create, coordinator, runtimeId, events } = setUp();
   const tabId = await create();
   const page = Object.assign(testView(), { url });
   manager.registerSurfaceWebContents(tabId, page);
-  const maySave = () => {
-    const request = Object.assign(preventable(), { url: 'blob:null/1' });
+  const maySave = (byUser = false) => {
+    const request = Object.assign(preventable(), { url: 'blob:null/1', byUser });
     page.tell('will-save-file', request);
     return !request.defaultPrevented;
   };
-  expect(maySave()).toBe(allowed);
+  expect([maySave(), maySave(true)]).toEqual([allowed, true]);
   const refuse = () => page.tell('download-refused', { url: 'https://a.test/x.zip' });
   const notices = () => events().filter(({ type }) => type === 'download-refused').length;
   manager.markAgentTabActive(tabId);
   refuse();
-  expect([maySave(), notices()]).toEqual([false, 0]);
+  expect([maySave(true), notices()]).toEqual([false, 0]);
   // The user clicks in a page that the agent still holds.
   coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
   refuse();

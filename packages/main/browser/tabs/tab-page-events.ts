@@ -46,8 +46,8 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       send(tab, 'did-fail-load', { errorCode: code, errorDescription: description, url: sentUrl(url) });
     }),
     page.on('will-save-file', (request) => {
-      // Other sites are at hand in the user's own browser, and the agent has tools for files.
-      if (isAgentActing() || !PAGE_OF_THIS_MACHINE.test(page.url)) request.preventDefault();
+      // The agent has tools for files, and no site may fill the user's folder by itself.
+      if (isAgentActing() || !(request.byUser || PAGE_OF_THIS_MACHINE.test(page.url))) request.preventDefault();
     }),
     page.on('file-saved', ({ path }) => send(tab, 'file-saved', { path })),
     page.on('download-refused', ({ url }) => {
