@@ -11,6 +11,7 @@ import {
   restoreContent,
   type Span,
 } from './field-content.ts';
+import { KeptPlaces } from './kept-places.ts';
 
 /** A position in window coordinates. */
 export interface Point {
@@ -30,8 +31,7 @@ export class EditorField {
   /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
   private caretAfterDeletion: ((length: number) => number) | null = null;
   private successor: EditorField | null = null;
-  /** Where files that are still being read belong, in the order in which they were added. The browser moves the ranges. */
-  private places: Range[] = [];
+  private readonly places: KeptPlaces;
   /** An input method is composing a text. Any change of its text would end that. */
   isComposing = false;
   /**
@@ -50,7 +50,9 @@ export class EditorField {
      * typing elsewhere in the text.
      */
     private readonly onChange: (isLate?: boolean) => void,
-  ) {}
+  ) {
+    this.places = new KeptPlaces(root);
+  }
 
   /** The field that has the content now. */
   get current(): EditorField {
@@ -131,13 +133,11 @@ export class EditorField {
     // An undo then takes back what is typed from now on, and not also what was typed before.
     this.recordStep();
     this.select(caretAt(offset));
-    const place = rangeBetween(this.root, offset, offset);
-    this.places.push(place);
-    return place;
+    return this.places.add(offset);
   }
 
   forgetPlace(place: Range): void {
-    this.places = this.places.filter((each) => each !== place);
+    this.places.remove(place);
   }
 
   /**
@@ -148,16 +148,12 @@ export class EditorField {
     // What the user has undone since they added the content can still be redone.
     this.history.add(this.snapshot());
     this.lastInput = null;
-    const { start: at } = this.spanOf(place);
+    const at = this.places.offsetOf(place);
     const { start, end } = this.selection;
     const inserted = new DocumentFragment();
     inserted.append(...content);
     const { length } = outlineOf(inserted);
-    const order = this.places.indexOf(place);
-    this.changeNodes(
-      () => rangeBetween(this.root, at, at).insertNode(inserted),
-      (offset, index) => (offset > at || (offset === at && index >= order) ? offset + length : offset),
-    );
+    this.places.insert(place, () => rangeBetween(this.root, at, at).insertNode(inserted), length);
     const follow = (offset: number) => (offset > at || start === at ? offset + length : offset);
     const selected = rangeBetween(this.root, follow(start), follow(end));
     repairAroundChips(this.root);
@@ -242,12 +238,7 @@ export class EditorField {
 
   moveTo(field: EditorField): void {
     field.saved = this.selection;
-    this.changeNodes(
-      () => field.root.append(...this.root.childNodes),
-      (offset) => offset,
-      field.root,
-    );
-    field.places.push(...this.places.splice(0));
+    field.places.takeFrom(this.places, () => field.root.append(...this.root.childNodes));
     this.successor = field;
   }
 
@@ -332,7 +323,7 @@ export class EditorField {
     const after = outlineOf(target.content);
     if (before.trim() === '' || target.textNumber !== this.textNumber) this.workspaceId = target.workspaceId;
     this.textNumber = target.textNumber;
-    this.changeNodes(
+    this.places.during(
       () => this.root.replaceChildren(target.content),
       (offset) => offsetAfterChange(before, after, offset),
     );
@@ -350,22 +341,6 @@ export class EditorField {
   private spanOf(range: Range): Span {
     const start = offsetAt(this.root, range.startContainer, range.startOffset);
     return { start, end: range.collapsed ? start : offsetAt(this.root, range.endContainer, range.endOffset) };
-  }
-
-  /** For changes in which the browser would lose the kept places. `follow` gives the new offset of each. */
-  private changeNodes(
-    change: () => void,
-    follow: (offset: number, index: number) => number,
-    newRoot = this.root,
-  ): void {
-    const offsets = this.places.map((place) => this.spanOf(place).start);
-    change();
-    for (const [index, place] of this.places.entries()) {
-      const offset = follow(offsets[index] ?? 0, index);
-      const { startContainer, startOffset } = rangeBetween(newRoot, offset, offset);
-      place.setStart(startContainer, startOffset);
-      place.collapse(true);
-    }
   }
 
   private snapshot(): FieldSnapshot {

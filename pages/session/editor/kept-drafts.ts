@@ -19,7 +19,7 @@ export interface TaskChoices {
   /** Empty until a workspace is selected. */
   workspaceId: string;
   /** The user has chosen the workspace below the field, not by selecting it. */
-  isPicked?: boolean | undefined;
+  isPicked?: boolean;
   /** It counts for workspaces of this preset. */
   agent?: { name: string; preset: string | null };
   model?: SelectedModel;
@@ -88,13 +88,13 @@ export class KeptDrafts {
 
   readonly chooseWorkspace = (workspaceId: string): void => {
     this.heldByText = false;
-    this.choose({ workspaceId, isPicked: undefined });
+    this.choose({ workspaceId, isPicked: false });
   };
 
   /** Call when the user has chosen the workspace below the field. */
   readonly pickWorkspace = (workspaceId: string): void => {
-    this.chooseWorkspace(workspaceId);
-    this.choose({ isPicked: true });
+    this.heldByText = false;
+    this.choose({ workspaceId, isPicked: true });
   };
 
   /** Call when the field is on the page, and when the new task in it has become a session. */

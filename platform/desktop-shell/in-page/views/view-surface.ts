@@ -12,10 +12,10 @@ const VISIBILITY_LOOK_MS = 50;
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 /** The code of every key that an input method takes for itself. */
 const INPUT_METHOD_KEY = 229;
-/** More than a screenshot in 4K needs. A larger picture would block the connections to both browsers for long. */
-const MAX_PICTURE_BYTES = 16_000_000;
 /** Screen sharing and programs that type for the user send a letter that the keyboard lacks as such a key. */
 const UNNAMED_KEY = /^(\0|Unidentified)?$/;
+/** More than a screenshot in 4K needs. A larger picture would block the connections to both browsers for long. */
+const MAX_PICTURE_BYTES = 16_000_000;
 
 /** Shows the picture of a view inside an element, and sends back what the user does there. */
 export class ViewSurface {
