@@ -29,6 +29,11 @@ const LINE_START = /(?<=\n|\r(?!\n))/;
 const WRITTEN_WITHOUT_SPACES =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3001-\u303f\uff01-\uff60“”‘’…]/u;
 const CHINESE_LETTER = /\p{Script=Han}/u;
+/**
+ * Chinese goes on right behind an address. An address may have Chinese letters too, but seldom behind its domain, its port
+ * or the name of a file. Two asterisks end a bold text.
+ */
+const END_OF_ADDRESS = /(?<=\.[a-z][a-z\d]{1,5}|:\d+)(?=\p{Script=Han})|\*\*|\s|$/iu;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
@@ -140,6 +145,16 @@ function links(parser: Parser): void {
   parser.linkify.add('file:', {
     validate: (text, position) => /^\/\/[^\s<>'"]+/.exec(text.slice(position))?.[0].length ?? 0,
   });
+  for (const scheme of ['http:', 'https:']) {
+    parser.linkify.add(scheme, {
+      validate(text, position, { re }) {
+        const address = re.get_http_validator();
+        address.lastIndex = position;
+        const end = position + text.slice(position).search(END_OF_ADDRESS);
+        return address.exec(text.slice(0, end))?.[0].length ?? 0;
+      },
+    });
+  }
   const normalize = parser.normalizeLink.bind(parser);
   const validate = parser.validateLink.bind(parser);
   parser.normalizeLink = (url) => (FILE_SCHEME.test(url) ? url : normalize(url));
@@ -181,7 +196,8 @@ function boldInChinese(parser: Parser): void {
       const run = super.scanDelims(start, canSplitWord);
       const end = start + run.length;
       const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
-      if (this.src.charAt(start) === '*' && isProduct(before, after)) return { ...run, can_open: false };
+      if (this.src.charAt(start) === '*' && isProduct(this.src.slice(start, end), before, after))
+        return { ...run, can_open: false };
       // A single asterisk may be a footnote's sign, and underscores may be part of a name.
       if (!canSplitWord || run.length < 2) return run;
       if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;

@@ -53,7 +53,10 @@ function formulaHtml(tex = '', display: boolean, env: Env | undefined): string {
   return formulas.get(`${display}:${tex}`, () => library.typeset(tex, display));
 }
 
-/** A blank just inside one of the signs or a digit after them means amounts of money, as in "$5 now and $7 next year". */
+/**
+ * A blank just inside one of the signs or a digit after them means amounts of money, as in "$5 now and $7 next year". Other
+ * texts have the signs within their words.
+ */
 function inlineMath(state: StateInline, silent: boolean): boolean {
   const { src, pos, posMax } = state;
   if (src[pos] !== '$') return false;
@@ -61,8 +64,9 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   while (end < posMax && src[end] !== '$') end += src[end] === '\\' ? 2 : 1;
   if (end >= posMax) return false;
   if (/\s/.test(src.charAt(pos + 1) + src.charAt(end - 1)) || /\d/.test(src.charAt(end + 1))) return false;
-  // As in "$200 per month, or 100$"
   const content = src.slice(pos + 1, end);
+  if (content && isWithinWords(content, src.charAt(pos - 1), src.charAt(end + 1))) return false;
+  // As in "$200 per month, or 100$"
   if (/^\d/.test(content) && (isOrdinaryText(content, '\\(') || isChineseText(content, src.slice(end + 1, posMax)))) {
     return false;
   }
@@ -73,6 +77,12 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   }
   state.pos = end + 1;
   return true;
+}
+
+/** As in "US$ or HK$", "$HOME/bin:$PATH" and "$F$2:$G$100", but not in "25$^\circ$C", "H$_2$O" and "$n$th". */
+function isWithinWords(content: string, before: string, after: string): boolean {
+  if (/[a-z\d]/i.test(before) && !/[\\^_]/.test(content)) return true;
+  return /[a-z{]/i.test(after) && !/[\p{L}\p{N})\]}'!]$/u.test(content);
 }
 
 function bracketMath(state: StateInline, silent: boolean): boolean {

@@ -20,9 +20,13 @@ export function unfinishedText(parser: MarkdownIt): void {
   parser.core.ruler.after('block', 'unfinished_text', repairEnd);
 }
 
-/** Whether the asterisks between these characters mean a product or a power, as in "280*3,5*1,19". */
-export function isProduct(before: string, after: string): boolean {
-  return /\d/.test(before) && /\d/.test(after);
+/**
+ * Whether asterisks between these characters mean a product or a power, as in "280*3,5*1,19" and "单价*数量*(1-折扣)". Within
+ * a word, only bold type is usual.
+ */
+export function isProduct(asterisks: string, before: string, after: string): boolean {
+  if (asterisks.length > 1) return /\d/.test(before) && /\d/.test(after);
+  return /[\p{L}\p{N})\]%]/u.test(before) && /[\p{L}\p{N}(]/u.test(after);
 }
 
 /** Whether a fence has no closing line. */
@@ -97,7 +101,7 @@ function emphasisClosers(markup: string): string {
     const [before, after] = [markup[index - 1] ?? ' ', markup[index + run.length] ?? ' '];
     if (run.startsWith('_') && WORD_CHARACTER.test(before) && WORD_CHARACTER.test(after)) continue;
     if (closers.startsWith(run) && /\S/.test(before)) closers = closers.slice(run.length);
-    else if (/\S/.test(after) && !(run.startsWith('*') && isProduct(before, after))) closers = run + closers;
+    else if (/\S/.test(after) && !(run.startsWith('*') && isProduct(run, before, after))) closers = run + closers;
   }
   return closers;
 }
