@@ -377,11 +377,10 @@ it('whatever would end a page asks first while it holds text of the user that it
   await panel.button('关闭 新建标签页').click();
   await expect.poll(() => panel.pageTitles()).toEqual(['Feedback']);
 
-  // A key for a reload that was meant for something else.
   const visits = () => site.visited.filter((path) => path === '/feedback').length;
-  await view.editor.click();
-  for (const key of ['F5', 'Control+r']) {
-    await page.keyboard.press(key);
+  for (const place of [panel.tabView, view.editor]) {
+    await place.click();
+    await page.keyboard.press('Control+r');
     await page.getByRole('button', { name: '继续填写' }).click();
     await page.getByRole('dialog').waitFor({ state: 'detached' });
   }

@@ -35,11 +35,8 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   );
 
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
-  async function command(
-    action: 'navigate' | 'goBack' | 'goForward' | 'reload',
-    { url, asksForText }: { url?: string; asksForText?: boolean } = {},
-  ): Promise<void> {
-    const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId, asksForText);
+  async function command(action: 'navigate' | 'goBack' | 'goForward' | 'reload', url?: string): Promise<void> {
+    const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId);
     if (!hasLeft) return;
     dispatchWindowEvent('browser:command', { action, url });
     void focusPageAfter();
@@ -47,14 +44,14 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
 
   const { t } = useTranslation();
   const ask = useQuestion();
-  async function reload(options?: { asksForText: boolean }): Promise<void> {
+  async function reload(): Promise<void> {
     const sendAgain = {
       danger: true,
       title: t('halden.browser.sendAgainTitle'),
       description: t('halden.browser.sendAgainDescription'),
       confirmText: t('halden.browser.sendAgain'),
     };
-    if (!tab?.isFormAnswer || (await ask(sendAgain))) await command('reload', options);
+    if (!tab?.isFormAnswer || (await ask(sendAgain))) await command('reload');
   }
 
   useEffect(() => {
@@ -66,9 +63,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     if (!area.current?.checkVisibility() || !isReloadKey(event)) return;
     event.preventDefault();
     const isInPage = event.target instanceof Element && event.target.matches('page-view');
-    if (event.repeat || (!isInPage && isPageCovered())) return;
-    // Whoever uses something else at the moment may not think of the text in the page.
-    void reload({ asksForText: !isInPage });
+    if (!event.repeat && (isInPage || !isPageCovered())) void reload();
   });
   useEffect(() => {
     const hear = (event: KeyboardEvent) => reloadByKey(event);
@@ -84,7 +79,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
         error={error}
         canGoBack={tab?.canGoBack ?? false}
         canGoForward={tab?.canGoForward ?? false}
-        onNavigate={(url) => void command('navigate', { url })}
+        onNavigate={(url) => void command('navigate', url)}
         onGoBack={() => void command('goBack')}
         onGoForward={() => void command('goForward')}
         onReload={() => void reload()}

@@ -61,6 +61,8 @@ export type ViewInput =
   /** At the coordinates of the view's element. */
   | { mouse: MouseInput }
   | { key: KeyInput }
+  /** A key that means a reload where the page has no use for it. */
+  | { reloadKey: KeyInput }
   /** What an input method shows until the user has decided. */
   | { composing: string }
   | { text: string }
@@ -70,7 +72,11 @@ export type ViewInput =
 
 /** The effects of the user's input outside the picture. */
 export type ViewEffect =
-  { popup: FieldPopup; at: Box } | { copied: ClipboardContent } | { leave: 'forward' | 'backward' };
+  | { popup: FieldPopup; at: Box }
+  | { copied: ClipboardContent }
+  | { leave: 'forward' | 'backward' }
+  /** The page has had no use for the key. */
+  | { reload: true };
 
 export interface ViewCalls {
   createView(view: { partition: string; address: string }): number;

@@ -67,9 +67,9 @@ export class ViewFrames extends Emitter<FrameEvents> {
     for (const [session, ids] of this.contexts) for (const id of ids) this.applyCaret(session, id);
   }
 
-  /** After a Tab: whether the page has used it for something of its own. */
-  async hasHandledTab(): Promise<boolean> {
-    const expression = 'pageScript.takeHandledTab()';
+  /** After a Tab or a key for a reload: whether the page has used it for something of its own. */
+  async hasHandledKey(): Promise<boolean> {
+    const expression = 'pageScript.takeHandledKey()';
     const answers = [...this.contexts].flatMap(([session, ids]) =>
       Array.from(ids, (contextId) =>
         session.send('Runtime.evaluate', { expression, contextId }).then(scriptValue, () => false),

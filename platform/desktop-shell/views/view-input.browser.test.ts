@@ -433,6 +433,39 @@ test.each(PLACES)('a page in %s that uses Tab itself keeps the keyboard', async 
   await hears('field', 'a', 'b');
 });
 
+test.each(PLACES)('a key for a reload in %s reaches the app unless the page uses it or is stuck', async (place) => {
+  const { page, clickRow, hears } = await show(
+    `<textarea></textarea><textarea onkeydown="if (event.key === 'r') event.preventDefault(), say('found')"></textarea>
+    <textarea onkeydown="say('stuck'); for (const end = Date.now() + 1500; Date.now() < end; );"></textarea>`,
+    place,
+  );
+  await page.evaluate(`{
+    window.reloads = [];
+    addEventListener('keydown', ({ target, key }) => key !== 'Control' && reloads.push(target.localName + ' ' + key));
+  }`);
+  const reloads = (...keys: string[]) => soon(async () => expect(await page.evaluate('reloads')).toEqual(keys));
+  await clickRow(0);
+  await page.keyboard.press('F5');
+  await reloads('page-view F5');
+  await clickRow(1);
+  await page.keyboard.press('Control+r');
+  await hears('found');
+  await page.keyboard.press('F5');
+  await reloads('page-view F5', 'page-view F5');
+  await clickRow(2);
+  await page.keyboard.press('Control+r');
+  await reloads('page-view F5', 'page-view F5', 'page-view r');
+});
+
+test('a letter with Alt is a shortcut and no text', async () => {
+  const { page, clickRow, hears } = await show(
+    `<input onkeydown="event.altKey && say(event.key)" onkeyup="say(value)">`,
+  );
+  await clickRow(0);
+  await page.keyboard.press('Alt+d');
+  await hears('Alt', 'd', '', '');
+});
+
 test.each(PLACES)(
   'a key in %s comes after the click before it, however long the page takes for that',
   async (place) => {

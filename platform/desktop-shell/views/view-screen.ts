@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageTarget } from '../chromium/page-target.ts';
 import type { ProtocolClient } from '../chromium/protocol-client.ts';
 import { Emitter } from '../emitter.ts';
@@ -21,6 +22,8 @@ import type { ViewWindow } from './view-window.ts';
 const FIRST_SIZE = { width: 1280, height: 720 };
 const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
 const SHIFT = 8;
+/** How long a page may take for a key before a reload no longer waits for it. */
+const STUCK_MS = 500;
 
 /** The text that the user has copied in a view, while the clipboard of its browser still holds it. */
 const copiedTexts = new WeakMap<ProtocolClient, string>();
@@ -169,6 +172,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       if (input.key.type === 'keyDown' && input.key.key === 'Tab') return this.pressTab(input.key);
       return session.send('Input.dispatchKeyEvent', input.key);
     }
+    if ('reloadKey' in input) return this.pressReload(input.reloadKey);
     if ('text' in input) return session.send('Input.insertText', input);
     if ('paste' in input) return session.send('Input.dispatchKeyEvent', { ...input.by, commands: ['paste'] });
     if ('composing' in input) {
@@ -213,11 +217,19 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     // It fails when the page has gone, which the question after it answers with null.
     await session.send('Input.dispatchKeyEvent', key).catch(() => undefined);
     // Such a page may leave the focus to its document, and read the next keys there.
-    if (await this.needs.frames.hasHandledTab()) return;
+    if (await this.needs.frames.hasHandledKey()) return;
     const hasLeft = (await askPage(session, 'hasFocusLeft')) === 'true';
     // After a later Tab or click, the answer is about that one.
     if (!hasLeft || move !== this.focusMoves) return;
     this.emit('effect', { leave: (key.modifiers ?? 0) & SHIFT ? 'backward' : 'forward' });
+  }
+
+  private async pressReload(key: KeyInput): Promise<void> {
+    const { target, frames } = this.needs;
+    const handled = target.session.send('Input.dispatchKeyEvent', key).then(() => frames.hasHandledKey());
+    // A page that is stuck never answers, and a reload ends that.
+    const isHandled = await Promise.race([handled, sleep(STUCK_MS, false)]).catch(() => false);
+    if (!isHandled) this.emit('effect', { reload: true });
   }
 
   private hear(report: FrameReport, from: FrameScript): void {
@@ -251,6 +263,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
 }
 
 function entersText(input: Exclude<ViewInput, { mouse: MouseInput }>): boolean {
+  if ('reloadKey' in input) return false;
   if (!('key' in input)) return true;
   // Enter, Tab and Space also move through a page.
   return (input.key.text ?? '') > ' ';

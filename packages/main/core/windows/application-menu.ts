@@ -70,8 +70,9 @@ export function applicationMenu(
         separator,
         {
           label: '切换开发者工具',
-          // A board that has the keyboard keeps this key and duplicates its selection.
+          // A board that has the keyboard keeps this key too, and duplicates its selection.
           shortcut: 'CmdOrCtrl+D',
+          yieldsToViews: 'focused',
           action: () => mainWindow.current?.page.toggleDeveloperTools(),
         },
         {
@@ -90,7 +91,7 @@ export function applicationMenu(
     {
       label: '窗口',
       submenu: [
-        { label: '最小化', shortcut: 'CmdOrCtrl+M', action: 'minimize' },
+        { label: '最小化', shortcut: 'CmdOrCtrl+M', yieldsToViews: 'focused', action: 'minimize' },
         { label: '缩放', action: 'zoomWindow' },
       ],
     },

@@ -22,7 +22,7 @@ export async function uncompressedPackage(
 
 /** Whether the file has charts, which the previews of workbooks and documents leave out. False for the old formats. */
 export function hasCharts(bytes: Uint8Array<ArrayBuffer>): boolean {
-  return isZip(bytes) && new ZipArchive(bytes).entries.some(({ name }) => /^(?:xl|word)\/charts\//.test(name));
+  return isZip(bytes) && new ZipArchive(bytes).entries.some(({ name }) => /^(?:xl|word)\/charts\/[^/]+$/.test(name));
 }
 
 export async function partsOf(bytes: Uint8Array<ArrayBuffer>): Promise<PackageParts> {

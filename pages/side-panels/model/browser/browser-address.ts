@@ -2,6 +2,8 @@ import { isAbsolutePath } from '../../../shell/base/local-paths.ts';
 
 const SEARCH_PAGE: string = import.meta.env.VITE_WEB_SEARCH_URL || 'https://www.bing.com/search';
 
+/** Mostly a device at home or a server that is being written, which rarely have a certificate. */
+const IP_ADDRESS = /^\d{1,3}(?:\.\d{1,3}){3}(?=[:/?#]|$)/;
 /** Drawing a longer text in one line takes so long that a page could block the window with ever new addresses. */
 const MAX_SHOWN_LENGTH = 2000;
 
@@ -22,6 +24,7 @@ const LOAD_FAILURES = [
 export function destinationOf(text: string): { path: string } | { url: string } {
   if (isAbsolutePath(text)) return { path: text };
   if (/^(?:https?|file):\/\//i.test(text) || text.startsWith('about:')) return { url: text };
+  if (IP_ADDRESS.test(text)) return { url: `http://${text}` };
   if (text.includes('.') && !text.includes(' ')) return { url: `https://${text}` };
   return { url: `${SEARCH_PAGE}?q=${encodeURIComponent(text)}` };
 }

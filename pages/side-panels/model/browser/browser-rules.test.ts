@@ -15,6 +15,8 @@ const boundsOf = (width: number, height: number) => ({ left: 0, top: 0, right: w
 
 test.each([
   ['a.test/x', { url: 'https://a.test/x' }],
+  ['192.168.1.5:8080/x', { url: 'http://192.168.1.5:8080/x' }],
+  ['1.1.1.1.a.test', { url: 'https://1.1.1.1.a.test' }],
   ['FILE:///a b.html', { url: 'FILE:///a b.html' }],
   ['about:blank', { url: 'about:blank' }],
   ['/srv/site/a.html', { path: '/srv/site/a.html' }],

@@ -110,7 +110,7 @@ test('a reload asks before it discards typed text that can never be saved', asyn
   expect(mayDiscard).toHaveBeenCalledTimes(2);
 });
 
-test('a reload also asks when edit mode has ended without a save, also in a new panel', async () => {
+test('a page also asks before it is left when edit mode has ended without a save, also in a new panel', async () => {
   const { mode, answers, unsavedTabs, mayDiscard, view } = await editing();
   unsavedTabs.add(TAB.id);
   answers.AutoSaveHtml = () => failure(EDIT_FAILURES.changedOutside);
@@ -121,13 +121,16 @@ test('a reload also asks when edit mode has ended without a save, also in a new 
   expect(view().isEditing).toBe(false);
   mode.dispose();
   const next = new EditMode(vi.fn(), mayDiscard);
-  expect(await next.exitForCommand('reload', 'other')).toBe(true);
+  expect(await next.exitForCommand('goBack', 'other')).toBe(true);
   mayDiscard.mockResolvedValueOnce(false);
-  expect(await next.exitForCommand('reload', TAB.id)).toBe(false);
-  expect(await next.exitForCommand('reload', TAB.id)).toBe(true);
+  expect(await next.exitForCommand('goBack', TAB.id)).toBe(false);
+  expect(await next.exitForCommand('goBack', TAB.id)).toBe(true);
   unsavedTabs.clear();
-  expect(await next.exitForCommand('reload', TAB.id)).toBe(true);
+  expect(await next.exitForCommand('goBack', TAB.id)).toBe(true);
   expect(mayDiscard).toHaveBeenCalledTimes(2);
+  // A reload loses other text too.
+  expect(await next.exitForCommand('reload', TAB.id)).toBe(true);
+  expect(mayDiscard).toHaveBeenCalledTimes(3);
 });
 
 test('edits that can never be saved do not hold up the other tabs', async () => {

@@ -134,16 +134,13 @@ export class EditMode {
     context.exitRefused = context.cannotSave;
   }
 
-  /**
-   * False when the tab has to keep its page, whose edits are not saved.
-   * @param asksForText Also asks about other text in the page.
-   */
-  async exitForCommand(action: string, tabId: string | null, asksForText = false): Promise<boolean> {
+  /** False when the tab has to keep its page, which has unsaved edits or, before a reload, other text of the user. */
+  async exitForCommand(action: string, tabId: string | null): Promise<boolean> {
     if (tabId === null) return true;
     const context = this.context?.tabId === tabId ? this.context : null;
     // A reload is the way out of a file that has changed outside.
     const discard = action === 'reload' && context?.cannotSave === true;
-    const asks = asksForText || discard || (!context && (await holdsUnsavedEdits(tabId)));
+    const asks = discard || (!context && (action === 'reload' || (await holdsUnsavedEdits(tabId))));
     if (asks && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
     return !context || this.exitEditMode({ discard });
   }

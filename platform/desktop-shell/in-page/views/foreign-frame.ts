@@ -8,6 +8,7 @@ import {
   type FrameReport,
 } from '../../views/view-calls.ts';
 import { afterPage } from '../no-browser.ts';
+import { isReloadKey } from './reload-key.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement;
 
@@ -28,7 +29,7 @@ const NO_CARET = `:root, :read-write { caret-color: transparent !important }
   :read-write:focus { outline: none !important }`;
 
 let reportedField: Field | null = null;
-let lastTab: KeyboardEvent | null = null;
+let lastKey: KeyboardEvent | null = null;
 let listening = new AbortController();
 let caretStyle: CSSStyleSheet | null = null;
 
@@ -51,7 +52,7 @@ function listen(): void {
   on('beforeprint', () => report({ printing: true }));
   on('keydown', leaveFullScreen);
   on('keydown', (event) => {
-    if (event.key === 'Tab') lastTab = event;
+    if (event.key === 'Tab' || isReloadKey(event)) lastKey = event;
   });
 }
 
@@ -75,10 +76,13 @@ export function showCaret(shown: boolean): void {
   if (!document.adoptedStyleSheets.includes(caretStyle)) document.adoptedStyleSheets.push(caretStyle);
 }
 
-/** Called by the host after each Tab. Tells whether the page has used it for something of its own, as tables do. */
-export function takeHandledTab(): boolean {
-  const isHandled = lastTab?.defaultPrevented === true;
-  lastTab = null;
+/**
+ * Called by the host after each Tab and each key for a reload. Tells whether the page has used it for something of its own, as
+ * tables and terminals do.
+ */
+export function takeHandledKey(): boolean {
+  const isHandled = lastKey?.defaultPrevented === true;
+  lastKey = null;
   return isHandled;
 }
 

@@ -4,6 +4,7 @@ import { draw, styleSheet } from '../draw.ts';
 import type { HostLink } from '../host-link.ts';
 import look from '../look.css?raw';
 import { FieldPopups } from './field-popups.ts';
+import { isReloadKey } from './reload-key.ts';
 import { focusNeighbour } from './tab-order.ts';
 import surfaceStyle from './view-surface.css?raw';
 
@@ -12,6 +13,8 @@ const VISIBILITY_LOOK_MS = 50;
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 /** The code of every key that an input method takes for itself. */
 const INPUT_METHOD_KEY = 229;
+/** There, Alt types characters. Elsewhere, Control and Alt do so together. */
+const IS_MAC = navigator.platform.startsWith('Mac');
 /** Screen sharing and programs that type for the user send a letter that the keyboard lacks as such a key. */
 const UNNAMED_KEY = /^(\0|Unidentified)?$/;
 /** More than a screenshot in 4K needs. A larger picture would block the connections to both browsers for long. */
@@ -36,6 +39,8 @@ export class ViewSurface {
   private sending: Promise<unknown> = Promise.resolve();
   /** The key to which the next event of the clipboard belongs. */
   private clipboardKey: KeyInput = { type: 'rawKeyDown' };
+  /** The app hears of the last one only if the page has no use for it. */
+  private reloadKey: KeyboardEvent | null = null;
   /** How many copies from the view have not reached the clipboard yet. */
   private copiesUnderWay = 0;
 
@@ -74,6 +79,7 @@ export class ViewSurface {
     // Copy the text even if the user has moved the focus elsewhere meanwhile.
     if (!this.element.matches(':focus-within') && !('copied' in effect && this.copiesUnderWay > 0)) return;
     if ('leave' in effect) focusNeighbour(this.element, effect.leave);
+    else if ('reload' in effect) this.element.dispatchEvent(new KeyboardEvent('keydown', this.reloadKey ?? {}));
     else if ('copied' in effect) await this.followCopy(writeClipboard(effect.copied));
     else {
       // A pop-up takes over the mouse, so the view would not get the release of the button.
@@ -168,7 +174,14 @@ export class ViewSurface {
       }
       event.preventDefault();
       if (type === 'keyDown' && this.popups.takeKey(key)) return;
-      const text = type === 'keyUp' || withCommand ? undefined : textOf(key);
+      if (type === 'keyDown' && isReloadKey(event)) {
+        event.stopPropagation();
+        this.reloadKey = event;
+        this.send({ reloadKey: { type, ...input } });
+        return;
+      }
+      const isShortcut = withCommand || (event.altKey && !event.ctrlKey && !IS_MAC);
+      const text = type === 'keyUp' || isShortcut ? undefined : textOf(key);
       this.send({ key: { type, text, ...input } });
     };
     keyboard.onfocus = () => this.link.tell('setViewKeyboard', { id: this.id, present: true });
