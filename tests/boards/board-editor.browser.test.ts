@@ -700,13 +700,15 @@ it('shows help without links to the makers of the canvas, and closes it with Esc
   await help.waitFor({ state: 'hidden' });
 });
 
-it('duplicates the selection with Ctrl+D', async () => {
+it('zooms the drawing and duplicates the selection with the keys that the program uses elsewhere', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
   await board.drawBox({ x: 60, y: 400 });
+  for (const key of ['0', '-', '-', '=']) await page.keyboard.press(`Control+${key}`);
   await page.keyboard.press('Control+d');
   await until('both boxes', () => elementsOf(path).filter(({ width }) => width === 40).length === 2);
+  expect(read(path).canvas.document.appState.zoom).toEqual({ value: 0.9 });
 });
 
 it('keeps the context menu inside the panel', async () => {

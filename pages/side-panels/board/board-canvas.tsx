@@ -164,8 +164,8 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     <div
       ref={wrapper}
       className="board-canvas unzoomed-content @container isolate h-full"
-      // Duplicates the selection. The menu would open the developer tools.
-      data-own-shortcuts="d"
+      // Duplicates the selection and zooms the drawing. The menu would open the developer tools, and zoom the window.
+      data-own-shortcuts="d + = - _ 0"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
       onContextMenuCapture={keepMenuInside}
       onDropCapture={pasteDroppedPictures}
