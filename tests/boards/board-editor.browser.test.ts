@@ -17,6 +17,7 @@ import { expect, it } from 'vitest';
 import { createBoardElement, createEmptyBoard } from '../../packages/main/browser/boards/board-document.ts';
 import type { Reply } from '../../platform/agent-server/testing/scripted-provider.ts';
 import { startLocalSite } from '../browser/testing/local-site.ts';
+import { ComposerView, PNG } from '../session/testing/composer-view.ts';
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { BoardView } from './testing/board-view.ts';
 
@@ -700,13 +701,48 @@ it('shows help without links to the makers of the canvas, and closes it with Esc
   await help.waitFor({ state: 'hidden' });
 });
 
-it('duplicates the selection with Ctrl+D', async () => {
+it('zooms the drawing and duplicates the selection with the keys that the program uses elsewhere', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);
   await board.shows(BLUE);
   await board.drawBox({ x: 60, y: 400 });
+  for (const key of ['0', '-', '-', '=']) await page.keyboard.press(`Control+${key}`);
   await page.keyboard.press('Control+d');
   await until('both boxes', () => elementsOf(path).filter(({ width }) => width === 40).length === 2);
+  expect(read(path).canvas.document.appState.zoom).toEqual({ value: 0.9 });
+});
+
+it('copies a selection as elements for boards, and as its texts and pictures for the prompt', async () => {
+  const { page, view, board, path } = await userWithBoard();
+  const composer = await ComposerView.of(page);
+  // Parallel tests share the system's clipboard.
+  await page.evaluate(`Clipboard.prototype.write = async ([item]) => {
+    const read = async (type) => (await item.getType(type)).text();
+    window.copied = { text: await read('text/plain'), html: await read('text/html') };
+  }`);
+  const copied = () => page.evaluate<{ text: string; html: string } | null>('window.copied');
+  const typesOnBoard = () => elementsOf(path).map(({ type }) => type);
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.canvas.click({ force: true, position: { x: 20, y: 300 } });
+  await composer.paste({ file: { name: 'a.png', type: 'image/png', base64: PNG } });
+  await expect.poll(typesOnBoard).toContain('image');
+  const types = typesOnBoard();
+
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+c');
+  const clipboard = await until('the copy', copied);
+  expect(clipboard.text).toBe('步骤 a\n\n步骤 b');
+  await page.evaluate('window.copied = null');
+  await board.canvas.click({ force: true, button: 'right' });
+  await board.editor.locator('.context-menu').getByText('拷贝', { exact: true }).click();
+  expect(await until('the copy by the menu', copied)).toEqual(clipboard);
+
+  await composer.paste(clipboard);
+  await expect.poll(typesOnBoard).toEqual([...types, ...types]);
+  await view.editor.click();
+  await composer.paste(clipboard);
+  await expect.poll(() => composer.content()).toMatch(/^步骤 a\n\n步骤 b\[pasted-.*\.png\] $/);
 });
 
 it('keeps the context menu inside the panel', async () => {

@@ -29,7 +29,7 @@ import { CARET_STOP, CHIP_CHARACTER, contentOf, NO_BREAK_SPACE } from './field-c
 import { deleteTemporaryFile, withAttachmentChips } from './file-blocks.ts';
 import type { KeptDrafts } from './kept-drafts.ts';
 import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
-import { separatePictures } from './pasted-drawing.ts';
+import { textAndPictures } from './pasted-drawing.ts';
 import { useCommandSuggestions, useFileSuggestions } from './use-suggestions.ts';
 
 /** Every key lays the whole text out again; far beyond this length the page stops answering. */
@@ -277,7 +277,7 @@ export function MentionEditor(props: MentionEditorProps) {
     event.preventDefault();
     if (!field || disabled) return;
     const { clipboardData } = event;
-    const { text, pictures } = separatePictures(clipboardData.getData('text/plain'));
+    const { text, pictures } = textAndPictures(clipboardData);
     if (text !== '' && fits(text)) {
       field.noteWriting();
       const plain = text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, '');

@@ -1,11 +1,17 @@
 import { isRecord } from '@velmor/shared/is-record';
+import { COPIED_DRAWING, copiedDrawing } from '../../side-panels/model/board/copied-drawing.ts';
 
-/** A selection that is copied on a board is JSON, which begins like this. */
-const COPIED_DRAWING = '{"type":"excalidraw/clipboard"';
 const BASE64_ADDRESS = /^data:([^;,]+);base64,/;
 
+/** The copied text, and the pictures of a selection that was copied on a board. */
+export function textAndPictures(copied: DataTransfer): { text: string; pictures: File[] } {
+  const text = copied.getData('text/plain');
+  const drawing = copiedDrawing(copied);
+  return drawing ? { text, pictures: separatePictures(drawing).pictures } : separatePictures(text);
+}
+
 /** Takes the pictures out of a copied drawing. Their data would make the text too long, and no model could read it. */
-export function separatePictures(text: string): { text: string; pictures: File[] } {
+function separatePictures(text: string): { text: string; pictures: File[] } {
   const unchanged = { text, pictures: [] };
   if (!text.startsWith(COPIED_DRAWING)) return unchanged;
   try {

@@ -26,6 +26,7 @@ import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { memoryOf } from '../model/board/board-memory.ts';
 import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
+import { copiedDrawing } from '../model/board/copied-drawing.ts';
 import { PictureSteps, pasteDroppedPictures } from './added-pictures.ts';
 import { focusNewBoard, leavePrompt, useFocusKeptOnCanvas } from './canvas-focus.ts';
 import { continueHistory } from './canvas-history.ts';
@@ -33,7 +34,7 @@ import { closeHelp, keepLinkFieldInside, keepLinkFieldOpen, keepMenuInside } fro
 import { useTextFinishedByPressOutside } from './finished-text.ts';
 import { usePasteWithoutPointer } from './paste-place.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
-import { useTextOfPastedWebPages } from './pasted-web-page.ts';
+import { pasteText, useTextOfPastedWebPages } from './pasted-web-page.ts';
 import { addPictureFile } from './picture-files.ts';
 import { loadFontFor } from './text-font.ts';
 import './board-canvas.css';
@@ -138,7 +139,12 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     if (api.current) closeHelp(event, api.current);
   };
   const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean | Promise<boolean>>(
-    ({ text }) => {
+    ({ text }, event) => {
+      const drawing = event?.clipboardData && copiedDrawing(event.clipboardData);
+      if (drawing) {
+        pasteText(drawing);
+        return false;
+      }
       if (!api.current || !text) return true;
       if (!isDiagramSource(text)) return loadFontFor(text, api.current).then(() => true);
       // The canvas would draw a diagram also when the user pastes as plain text.
@@ -164,8 +170,8 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
     <div
       ref={wrapper}
       className="board-canvas unzoomed-content @container isolate h-full"
-      // Duplicates the selection. The menu would open the developer tools.
-      data-own-shortcuts="d"
+      // Duplicates the selection and zooms the drawing. The menu would open the developer tools, and zoom the window.
+      data-own-shortcuts="d + = - _ 0"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
       onContextMenuCapture={keepMenuInside}
       onDropCapture={pasteDroppedPictures}

@@ -1,3 +1,5 @@
+import { copyDrawingsWithText } from '../model/board/copied-drawing.ts';
+
 declare global {
   var EXCALIDRAW_ASSET_PATH: string | undefined;
 }
@@ -6,5 +8,6 @@ declare global {
 export function loadBoardCanvas() {
   // Without this the canvas takes its fonts from the internet. The build copies them here: see `vite.config.ts`.
   globalThis.EXCALIDRAW_ASSET_PATH = new URL('canvas/', document.baseURI).href;
+  copyDrawingsWithText();
   return import('./board-canvas.tsx');
 }

@@ -22,7 +22,12 @@ function pasteTextOnly(event: ClipboardEvent, copied: DataTransfer): void {
   if (text.trim() === '' || copied.files.length > 0 || !/<img\b/i.test(copied.getData('text/html'))) return;
   event.preventDefault();
   event.stopPropagation();
+  pasteText(text);
+}
+
+/** Has the canvas paste this text alone, which can also be the JSON of a drawing. */
+export function pasteText(text: string): void {
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
-  event.target?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  document.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
 }

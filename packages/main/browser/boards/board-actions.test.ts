@@ -444,21 +444,30 @@ test('an image is embedded once, if it is of a known type and small enough', asy
   });
 });
 
-test('an exported scene can be imported as a new board; any other format is a summary', async () => {
-  const { folder, apply, data, stored } = await newBoard();
-  await apply([
-    { type: 'add_shape', id: 'a' },
-    { type: 'delete_element', id: 'a' },
-  ]);
+test('an exported scene holds only what is on the board and can be imported; any other format is a summary', async () => {
+  const { folder, path, data, stored } = await newBoard();
+  const board = stored();
+  const picture = (fileId: string) => ({ ...createBoardElement(fileId, 'image', 0, 0), fileId });
+  const file = (id: string) => ({ id, mimeType: 'image/png', dataURL: 'data:image/png;base64,AAAA', created: 1 });
+  const drawing = { ...board.canvas.document, elements: [picture('a')], files: { a: file('a') } };
+  board.canvas.document = {
+    ...drawing,
+    elements: [picture('a'), { ...picture('b'), isDeleted: true }],
+    // The canvas's own copy of a text that was edited since.
+    appState: { ...drawing.appState, editingTextElement: { text: 'earlier words' } },
+    files: { a: file('a'), b: file('b') },
+  };
+  writeFileSync(path, JSON.stringify(board));
   const [scene, summary] = [join(folder, 'out/scene.json'), join(folder, 'summary.json')];
   await data('board:export', { outputPath: scene, format: 'excalidraw' });
   await data('board:export', { outputPath: summary });
-  expect(JSON.parse(readFileSync(summary, 'utf8'))).toMatchObject({ revision: 2, elementCount: 1, webpages: [] });
+  expect(JSON.parse(readFileSync(summary, 'utf8'))).toMatchObject({ revision: 1, elementCount: 2, webpages: [] });
+  expect(JSON.parse(readFileSync(scene, 'utf8'))).toEqual(drawing);
 
   const importing = (inputPath: string) =>
     data('board:importExcalidraw', { inputPath, outputPath: join(folder, 'new.vboard'), title: 'New' });
   expect(await importing(summary)).toMatchObject({ code: 'INTERNAL_ERROR' });
-  expect((await importing(scene)).board).toMatchObject({ revision: 1, canvas: stored().canvas });
+  expect((await importing(scene)).board).toMatchObject({ revision: 1, canvas: { document: drawing } });
   expect(await importing(scene)).toMatchObject({ code: 'BOARD_EXISTS' });
 });
 

@@ -2,8 +2,10 @@ import { statSync } from 'node:fs';
 import { copyFile, readdir, readFile, realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
-import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
+import type { BoardActor, BoardDocument, CanvasScene } from '@velmor/shared/board-document';
 import { filesWithoutData, usedFiles, withKnownData, withoutKnownData } from '@velmor/shared/board-pictures';
+import { drawingSettings } from '@velmor/shared/board-settings';
+import { isRecord } from '@velmor/shared/is-record';
 import { makeFolder } from '@velmor/shared/make-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
@@ -129,7 +131,7 @@ export class BoardService {
 
   async export({ path, outputPath, format }: ParamsFor<'board:export'>): Promise<{ outputPath: string }> {
     const board = await this.read(path);
-    await writeFileAtomic(outputPath, toFileText(format === 'excalidraw' ? board.canvas.document : summaryOf(board)));
+    await writeFileAtomic(outputPath, toFileText(format === 'excalidraw' ? visibleScene(board) : summaryOf(board)));
     return { outputPath };
   }
 
@@ -238,6 +240,13 @@ function assertBaseRevision({ revision }: BoardDocument, baseRevision: number): 
     expected: revision,
     received: baseRevision,
   });
+}
+
+/** An export is passed on, so it holds nothing that the user has deleted. */
+function visibleScene({ canvas: { document } }: BoardDocument): CanvasScene {
+  const elements = document.elements.filter((element) => isRecord(element) && !element.isDeleted);
+  const files = usedFiles({ elements, files: document.files });
+  return { ...document, elements, appState: drawingSettings(document.appState), files };
 }
 
 function summaryOf({ boardId, revision, metadata, canvas, extensions }: BoardDocument) {

@@ -1,5 +1,6 @@
 import type { BoardDocument, BoardWebpage, CanvasElement, CanvasFile } from '@velmor/shared/board-document';
 import { filesToStore } from '@velmor/shared/board-pictures';
+import { drawingSettings } from '@velmor/shared/board-settings';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 
 /** The content of the canvas, current or wanted. */
@@ -28,12 +29,6 @@ const transientAppStateKeys = new Set([
   'suggestedBindings',
 ]);
 
-/**
- * The stored settings that the canvas gets back. A save during a stroke also stores the unfinished stroke, open dialogs
- * and the size of the window. With those, the canvas would continue the stroke when it starts.
- */
-const RESTORED_APP_STATE = /^(?:viewBackgroundColor|grid.+|objectsSnapModeEnabled|currentItem.+|zoom|scroll[XY])$/;
-
 /** Differs exactly when the drawing does. Scrolling, zoom, selection and tool are no part of it. */
 export function boardFingerprint(elements: CanvasContent['elements'], files: CanvasContent['files']): string {
   const parts = elements.map((element) => {
@@ -49,7 +44,7 @@ export function boardScene(board: BoardDocument): CanvasContent {
   const { elements, appState, files } = board.canvas.document;
   return {
     elements: elements.filter(isRecord).map(inertElement),
-    appState: pick(appState, (key) => RESTORED_APP_STATE.test(key)),
+    appState: drawingSettings(appState),
     files: pick(files, (_id, file) => String(fieldsOf(file).dataURL).startsWith('data:')),
   };
 }
