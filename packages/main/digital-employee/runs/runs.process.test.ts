@@ -349,6 +349,35 @@ test.each([
   expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ executionNumber: 2 });
 });
 
+test('a merged task is reopened on its last branch when the user has corrected it since', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const folder = worktreePath ?? '';
+  for (const request of await requests.open()) await requests.merge(request);
+  await at.tick();
+  expect(await at.item(id)).toMatchObject({ status: 'MERGED' });
+
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
+  const reopen = (branchMode: 'new' | 'reuse') =>
+    at.ask('digitalEmployee:reopenWorkItem', { ...reopening, branchMode });
+  writeFileSync(join(folder, 'one.txt'), 'corrected');
+  const uncommitted = expect.stringContaining(`one.txt。请先在 ${folder} 中提交`);
+  expect([(await reopen('new')).msg, (await reopen('reuse')).msg]).toEqual([uncommitted, uncommitted]);
+  execSync('git commit --quiet --all --message Correct', { cwd: folder });
+  expect((await reopen('new')).msg).toMatch(/^任务 Worktree 中的提交 \w+ 不在已合并的 MR 中。请选择“沿用上次分支”/);
+  expect(await at.item(id)).toMatchObject({ status: 'MERGED', error: null, executionNumber: 1 });
+
+  at.model.reply(SUMMARY);
+  expect(await reopen('reuse')).toMatchObject({ code: 0 });
+  const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(delivered.mrUrl).not.toBe(mrUrl);
+  expect(requests.git('show', `${branchName}:one.txt`)).toBe('corrected');
+});
+
 test.each([
   ['edited', ''],
   ['committed', 'git commit --quiet --all --message Correct'],
