@@ -9,7 +9,7 @@ import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
-import { listingOf, workItem } from '../work-items/testing/work-items.ts';
+import { listingOf, workItem, workItemEvent } from '../work-items/testing/work-items.ts';
 import { DigitalEmployeeTaskBoard } from './task-board.tsx';
 
 afterEach(cleanup);
@@ -141,6 +141,20 @@ test.each([
   await userEvent.click(dialogOfQuestion.getByRole('button', { name }));
   await waitFor(() => expect(host.got(request)).toHaveLength(2));
   expect(host.got(request)[1]).toMatchObject({ id: 'item', allowed: question });
+});
+
+test('a task under review can be continued once its session was deleted', async () => {
+  const CONTINUE = 'digitalEmployee:continueWorkItem';
+  const items = [workItemEvent('work_item.created'), workItemEvent('session.deleted', { actorId: 'earlier' })];
+  const { host } = await openItem(workItem({ status: 'REVIEW_REQUIRED', rootSessionId: 'ses' }), {
+    'digitalEmployee:listEvents': () => success({ items: [...items] }),
+    [CONTINUE]: () => success({}),
+  });
+  await screen.findByText('任务创建');
+  expect(screen.queryByRole('button', { name: '继续执行' })).toBeNull();
+  items.push(workItemEvent('session.deleted', { actorId: 'ses' }));
+  await userEvent.click(await screen.findByRole('button', { name: '继续执行' }, { timeout: 10_000 }));
+  expect(host.got(CONTINUE)).toEqual([expect.objectContaining({ id: 'item' })]);
 });
 
 test('only web pages open from a merge request', async () => {

@@ -65,6 +65,10 @@ export function describeWorkItemEvent(event: WorkItemEvent | null | undefined): 
   return textOrNone(message)?.trim() || null;
 }
 
+export function isSessionDeleted({ rootSessionId }: WorkItem, events: readonly WorkItemEvent[]): boolean {
+  return events.some(({ eventType, actorId }) => eventType === 'session.deleted' && actorId === rootSessionId);
+}
+
 /** Why an item is blocked: the reason in its own record, or else the one in its events, which are sorted by time. */
 export function workItemBlockedReason(
   item: WorkItem | null | undefined,

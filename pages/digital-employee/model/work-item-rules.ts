@@ -38,7 +38,8 @@ export function filterWorkItems(items: readonly WorkItemRow[], employeeId: strin
   );
 }
 
-export function workItemActions(item: WorkItem, gitRepository: boolean): WorkItemAction[] {
+/** @param isSessionDeleted Whether the user has deleted the session in which a reviewed item would be changed. */
+export function workItemActions(item: WorkItem, gitRepository: boolean, isSessionDeleted = false): WorkItemAction[] {
   const { status, mrStatus, rootSessionId, currentExecutionId, worktreePath } = item;
   const waiting = WAITING.includes(status) && !rootSessionId;
   const neverRun = waiting && !currentExecutionId && !worktreePath;
@@ -49,7 +50,7 @@ export function workItemActions(item: WorkItem, gitRepository: boolean): WorkIte
   const offered: Record<WorkItemAction, boolean> = {
     // Also possible after a start that failed before its session was created: the next start continues that execution.
     execute: waiting,
-    continue: blocked,
+    continue: blocked || (status === 'REVIEW_REQUIRED' && isSessionDeleted),
     retry: gitRepository && status === 'MR_PENDING',
     reopen: gitRepository && (hasEnded(item) || (blocked && requestEnded)),
     ready: neverRun && status === 'NEW',

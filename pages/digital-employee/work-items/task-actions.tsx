@@ -12,11 +12,12 @@ interface TaskActionsProps {
   onReopen(): void;
   onStatus(id: string, status: 'READY' | 'CANCELLED'): void;
   gitRepository?: boolean;
+  sessionDeleted?: boolean;
 }
 
 /** The actions that are possible for an item at the moment. */
 export function TaskActions(props: TaskActionsProps) {
-  const { task, busy, onStart, onContinue, onRetry, onReopen, onStatus, gitRepository = true } = props;
+  const { task, busy, onStart, onContinue, onRetry, onReopen, onStatus, gitRepository = true, sessionDeleted } = props;
   const { t } = useTranslation();
   const run: Record<WorkItemAction, () => void> = {
     execute: () => onStart(task.id),
@@ -28,7 +29,7 @@ export function TaskActions(props: TaskActionsProps) {
   };
   return (
     <div className="flex flex-wrap gap-2 empty:hidden">
-      {workItemActions(task, gitRepository).map((action) => (
+      {workItemActions(task, gitRepository, sessionDeleted).map((action) => (
         <ActionButton
           key={action}
           size="normal"

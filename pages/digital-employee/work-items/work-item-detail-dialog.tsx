@@ -5,7 +5,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Notice } from '../form/notice.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
-import { workItemBlockedReason } from '../model/work-item-events.ts';
+import { isSessionDeleted, workItemBlockedReason } from '../model/work-item-events.ts';
 import { deliveryModeLabels, labelOf, workItemStatusLabels } from '../model/work-item-labels.ts';
 import { canDeleteWorkItem, isPristineWorkItem, workItemActions } from '../model/work-item-rules.ts';
 import { ActionButton } from './action-button.tsx';
@@ -114,9 +114,10 @@ function Actions(props: PartProps & { gitRepository: boolean; onReopen(): void }
   const { item, board, gitRepository, onReopen } = props;
   const { t } = useTranslation();
   const askToAllow = useConsent();
-  const { busy, actionError, refreshError, historyError } = useStore(board.view);
+  const { busy, history, actionError, refreshError, historyError } = useStore(board.view);
+  const sessionDeleted = isSessionDeleted(item, history?.events ?? []);
   const error = actionError ?? refreshError ?? historyError;
-  if (gitRepository && !error && workItemActions(item, gitRepository).length === 0) return null;
+  if (gitRepository && !error && workItemActions(item, gitRepository, sessionDeleted).length === 0) return null;
 
   const run = (action: 'execute' | 'continue', allowed?: string) => {
     const name = t(`halden.employeeTaskActions.${action}`);
@@ -129,6 +130,7 @@ function Actions(props: PartProps & { gitRepository: boolean; onReopen(): void }
         task={item}
         busy={busy}
         gitRepository={gitRepository}
+        sessionDeleted={sessionDeleted}
         onStart={() => run('execute')}
         onContinue={() => run('continue')}
         onRetry={(id) => void board.retryDelivery(id)}

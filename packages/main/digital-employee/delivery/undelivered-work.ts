@@ -7,6 +7,7 @@ import { runGit } from '../project/run-git.ts';
 import { findEditedFiles, listOfFiles } from '../project/uncommitted-work.ts';
 import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
+import { ENDED } from '../store/work-item-transitions.ts';
 import { failedDeliveryBlock } from './failed-delivery.ts';
 import { commitInRequest } from './request-events.ts';
 
@@ -37,20 +38,27 @@ export async function hasUndeliveredWork(
  * empty.
  */
 export async function describeCorrection(item: WorkItem, request: MergedCommit): Promise<string> {
-  const { worktreePath, latestCommitSha } = item;
+  const { status, worktreePath, latestCommitSha } = item;
+  // An ended item cannot be continued.
+  const isEnded = ENDED.includes(status);
   if (!worktreePath || !isCompleteWorktree(worktreePath)) return '';
   const edited = await findEditedFiles(worktreePath);
   if (edited.length > 0) {
-    return `任务 Worktree 中未提交的修改不在已合并的 MR 中：${listOfFiles(edited)}。请继续执行，由员工提交并合并目标分支后，通过新的 MR 交付`;
+    const advice = isEnded
+      ? `请先在 ${worktreePath} 中提交这些修改，再选择“沿用上次分支”重新开启，通过新的 MR 交付；如不需要，请先撤销这些修改`
+      : '请继续执行，由员工提交并合并目标分支后，通过新的 MR 交付';
+    return `任务 Worktree 中未提交的修改不在已合并的 MR 中：${listOfFiles(edited)}。${advice}`;
   }
   const commit = await runGit(worktreePath, ['rev-parse', 'HEAD']);
   if (!latestCommitSha || commit === latestCommitSha) return '';
   // When git cannot tell, a needless continuation does less harm than a lost correction.
   const search = { earlier: latestCommitSha, isSilent: true };
   const isMerged = await hasMerged(request, item, commit, search).catch(() => false);
-  return isMerged
-    ? ''
-    : `任务 Worktree 中的提交 ${commit.slice(0, 8)} 不在已合并的 MR 中。请继续执行，由员工合并目标分支后，通过新的 MR 交付`;
+  if (isMerged) return '';
+  const advice = isEnded
+    ? '请选择“沿用上次分支”重新开启，通过新的 MR 交付；如不需要该提交，请先清理 Worktree'
+    : '请继续执行，由员工合并目标分支后，通过新的 MR 交付';
+  return `任务 Worktree 中的提交 ${commit.slice(0, 8)} 不在已合并的 MR 中。${advice}`;
 }
 
 interface MergeSearch {

@@ -10,6 +10,7 @@ import type { MergeRequestProviders } from '../merge-requests/merge-request-prov
 import { expectedWorktreeBinding, needsWorktree } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
+import { isRootSessionDeleted } from './session-state.ts';
 import type { PreparingItems, StartedRun } from './start-work-item.ts';
 
 const CONTINUATION =
@@ -29,7 +30,7 @@ interface RestartedRegression {
   session: { id: string; directory: string | null };
 }
 
-/** Continues a blocked item where it stopped. */
+/** Continues a blocked item where it stopped, and one under review whose session was deleted. */
 export class WorkItemContinuation {
   constructor(private readonly needs: Needs) {}
 
@@ -39,7 +40,7 @@ export class WorkItemContinuation {
     const { startingWorkItems, reopeningWorkItems } = preparing;
     if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) throw new Error('WorkItem 正在启动中，请勿重复提交');
     const item = preparation.existing(id);
-    if (item.status !== 'BLOCKED') throw new Error(`只有 BLOCKED 任务可以继续执行，当前状态：${item.status}`);
+    if (!this.canContinue(item)) throw new Error(`只有 BLOCKED 任务可以继续执行，当前状态：${item.status}`);
     preparation.requirePermission(item);
 
     startingWorkItems.add(id);
@@ -54,6 +55,13 @@ export class WorkItemContinuation {
     }
   }
 
+  /** Changes to work under review are asked for in its session. Without one, only a new run can make them. */
+  private canContinue(item: WorkItem): boolean {
+    const { status } = item;
+    if (status === 'REVIEW_REQUIRED') return isRootSessionDeleted(this.needs.getWorkItemStore(), item);
+    return status === 'BLOCKED';
+  }
+
   /**
    * Runs the regression again when the item's merge request was merged. Null when the employee has to go on: the request is
    * still open, there is none, it lacks some of the work, or only the end of a run can end the item.
@@ -63,6 +71,8 @@ export class WorkItemContinuation {
     if (!blocked.mrUrl) return null;
     const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
+    // The follow-up of the request is about to end the item, or to block it.
+    if (blocked.status === 'REVIEW_REQUIRED') throw new Error('任务状态已变化，请刷新后重试');
 
     const store = this.needs.getWorkItemStore();
     const isVerified = hasRegression(blocked, contexts) && !(await hasUndeliveredWork(store, blocked, request));

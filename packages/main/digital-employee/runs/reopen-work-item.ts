@@ -4,6 +4,7 @@ import { describeCorrection } from '../delivery/undelivered-work.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { ENDED } from '../store/work-item-transitions.ts';
 import type { RunPreparation } from './run-preparation.ts';
@@ -111,13 +112,13 @@ export class WorkItemReopening {
     });
   }
 
-  /** Throws when a new branch would leave behind a correction of the merged work. A continuation delivers it. */
+  /** Throws when a new branch would leave behind a correction of the merged work. The message says how to deliver it. */
   private async assertNoCorrection(item: WorkItem): Promise<void> {
-    if (item.status !== 'BLOCKED' || item.mrStatus !== 'merged') return;
+    if (item.mrStatus !== 'merged') return;
     const provider = this.needs.mergeRequests.mergeRequestProviderFor(item);
     // Without an answer of the service, git alone can tell in most cases.
     const request = await readRequestState(provider, item).catch(() => null);
-    // An item whose worktree git cannot read cannot be continued either.
+    // A worktree that git cannot read could not be used again either.
     const correction = await describeCorrection(item, request ?? {}).catch(() => '');
     if (correction) throw new Error(correction);
   }
@@ -160,6 +161,9 @@ async function reusedBranch(previous: WorkItemExecution | null): Promise<Reused>
   if (!worktreePath || !existsSync(worktreePath)) return { branchName, worktreePath: null };
   const { branch, clean } = await readWorktreeStatus(worktreePath);
   if (branch !== branchName) throw new Error(`原 Worktree 分支不匹配：${branch}`);
-  if (!clean) throw new Error('原 Worktree 有未提交修改，不能直接沿用');
+  if (!clean) {
+    const files = listOfFiles(await findUncommittedWork(worktreePath));
+    throw new Error(`原 Worktree 有未提交修改，不能直接沿用：${files}。请先在 ${worktreePath} 中提交或撤销这些修改`);
+  }
   return { branchName, worktreePath };
 }

@@ -245,6 +245,47 @@ test('an item whose worktree was deleted goes on in a new one, and keeps its ope
   expect(existsSync(join(worktreePath ?? '', 'one.txt'))).toBe(true);
 });
 
+test('a task under review goes on in a new session after its own was deleted, and its request is still followed', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { mrUrl, latestCommitSha, rootSessionId } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(await at.continue(id)).toMatchObject({ msg: '只有 BLOCKED 任务可以继续执行，当前状态：REVIEW_REQUIRED' });
+  const deleteSession = async () => {
+    const sessionId = (await at.item(id)).rootSessionId;
+    await at.server.ok('DELETE', `/workspace/${at.workspaceId}/sessions/${sessionId}`);
+    await until('the event of the deletion', async () => {
+      const { data } = await at.ask('digitalEmployee:listEvents', { workItemId: id });
+      return data?.items.some(({ eventType, actorId }) => eventType === 'session.deleted' && actorId === sessionId);
+    });
+    await at.tick();
+    expect(await at.item(id)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  };
+
+  await deleteSession();
+  at.model.reply('Nothing to do.');
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  const unchanged = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(unchanged).toMatchObject({ mrUrl, latestCommitSha, detail: { delivery: { summary: 'c' } } });
+  expect(unchanged.rootSessionId).not.toBe(rootSessionId);
+
+  await deleteSession();
+  at.model.reply(commit('two.txt'), SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  const { branchName, ...changed } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(changed.latestCommitSha);
+  const open = await requests.open();
+  expect([open.length, changed.mrUrl, changed.latestCommitSha === latestCommitSha]).toEqual([1, mrUrl, false]);
+
+  await deleteSession();
+  for (const request of open) await requests.merge(request);
+  expect(await at.continue(id)).toMatchObject({ msg: '任务状态已变化，请刷新后重试' });
+  await at.tick();
+  expect(await at.item(id)).toMatchObject({ status: 'MERGED', error: null });
+});
+
 /** A delivered task whose file `one.txt` the user has corrected before its request was merged. */
 async function mergedWithoutCorrection() {
   const { repository, requests } = await hostedProject();
@@ -306,6 +347,35 @@ test.each([
   at.model.reply(SUMMARY);
   expect(await reopen()).toMatchObject({ code: 0 });
   expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ executionNumber: 2 });
+});
+
+test('a merged task is reopened on its last branch when the user has corrected it since', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const folder = worktreePath ?? '';
+  for (const request of await requests.open()) await requests.merge(request);
+  await at.tick();
+  expect(await at.item(id)).toMatchObject({ status: 'MERGED' });
+
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
+  const reopen = (branchMode: 'new' | 'reuse') =>
+    at.ask('digitalEmployee:reopenWorkItem', { ...reopening, branchMode });
+  writeFileSync(join(folder, 'one.txt'), 'corrected');
+  const uncommitted = expect.stringContaining(`one.txt。请先在 ${folder} 中提交`);
+  expect([(await reopen('new')).msg, (await reopen('reuse')).msg]).toEqual([uncommitted, uncommitted]);
+  execSync('git commit --quiet --all --message Correct', { cwd: folder });
+  expect((await reopen('new')).msg).toMatch(/^任务 Worktree 中的提交 \w+ 不在已合并的 MR 中。请选择“沿用上次分支”/);
+  expect(await at.item(id)).toMatchObject({ status: 'MERGED', error: null, executionNumber: 1 });
+
+  at.model.reply(SUMMARY);
+  expect(await reopen('reuse')).toMatchObject({ code: 0 });
+  const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(delivered.mrUrl).not.toBe(mrUrl);
+  expect(requests.git('show', `${branchName}:one.txt`)).toBe('corrected');
 });
 
 test.each([

@@ -59,6 +59,11 @@ export function markRootSessionDeleted(store: WorkItemStore, id: string, session
   });
 }
 
+export function isRootSessionDeleted(store: WorkItemStore, { id, rootSessionId }: WorkItem): boolean {
+  const deletion = store.findLastEvent(id, 'session.deleted');
+  return deletion !== null && deletion.actorId === rootSessionId;
+}
+
 export function isWaitingForSession({ status }: WorkItem): boolean {
   return status === 'RUNNING' || status === 'SETTLING';
 }

@@ -1,5 +1,5 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
-import type { WorkItem, WorkItemEvent, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -10,7 +10,13 @@ import type { MergedRegression } from '../delivery/merged-regression.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import type { SessionRecovery } from './session-recovery.ts';
-import { failureOfRun, isIdleEvent, markRootSessionDeleted, sessionErrorMessage } from './session-state.ts';
+import {
+  failureOfRun,
+  isIdleEvent,
+  isRootSessionDeleted,
+  markRootSessionDeleted,
+  sessionErrorMessage,
+} from './session-state.ts';
 import { TimeSlices } from './time-slices.ts';
 
 interface Needs {
@@ -37,10 +43,9 @@ export class StartupRecovery {
     const store = this.needs.getWorkItemStore();
     await this.forEach(['BLOCKED'], (item) => this.restoreError(item));
     await this.inGroups(store.findStaleErrors(), (id) => store.update(id, { error: null }));
-    await this.forEach(['RUNNING', 'SETTLING'], ({ id, rootSessionId }) => {
-      const isDeleted = ({ eventType, actorId }: WorkItemEvent) =>
-        eventType === 'session.deleted' && actorId === rootSessionId;
-      if (rootSessionId && store.listEvents(id).some(isDeleted)) markRootSessionDeleted(store, id, rootSessionId);
+    await this.forEach(['RUNNING', 'SETTLING'], (item) => {
+      const { id, rootSessionId } = item;
+      if (rootSessionId && isRootSessionDeleted(store, item)) markRootSessionDeleted(store, id, rootSessionId);
     });
     await recovery.recoverActiveSessions();
     await this.forEach(['BLOCKED'], (item) => this.settleFinishedRun(item));
