@@ -369,8 +369,9 @@ export interface PageView extends EventSource<PageViewEvents> {
   /**
    * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
    * address has the name "DownloadError".
+   * @param referrer The page whose link leads there.
    */
-  loadUrl(url: string): Promise<void>;
+  loadUrl(url: string, referrer?: string): Promise<void>;
   stop(): void;
   reload(options?: { ignoreCache: boolean }): void;
   goBack(): void;

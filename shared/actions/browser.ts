@@ -54,8 +54,8 @@ export interface BrowserTabActions {
   'browser:closeTab': Scoped<{ tabId: string }>;
   /** Whether the user would lose text with this tab, with the tabs of this session, or with all tabs of all workspaces. */
   'browser:holdsUnsentText': Request<{ tabId?: string; sessionId?: string }, { holdsText: boolean }>;
-  /** Whether the tab shows edits that could not be saved when the user left edit mode. */
-  'browser:holdsUnsavedEdits': Request<{ tabId: string }, { holdsEdits: boolean }>;
+  /** Whether the tab's input was entered since the user has come to its page. What "back" restores is not. */
+  'browser:holdsNewInput': Request<{ tabId: string }, { holdsInput: boolean }>;
   'browser:switchTab': Scoped<{ tabId: string }>;
   'browser:listTabs': ScopeOnly<(BrowserTabSummary & { runtimeId: string })[]>;
   'browser:ensureAiTab': ScopeOnly<{ tabId: string }>;

@@ -378,9 +378,13 @@ it('whatever would end a page asks first while it holds text of the user that it
   await expect.poll(() => panel.pageTitles()).toEqual(['Feedback']);
 
   const visits = () => site.visited.filter((path) => path === '/feedback').length;
-  for (const place of [panel.tabView, view.editor]) {
+  for (const [place, key] of [
+    [panel.tabView, 'Control+r'],
+    [view.editor, 'F5'],
+    [panel.address, 'Enter'],
+  ] as const) {
     await place.click();
-    await page.keyboard.press('Control+r');
+    await page.keyboard.press(key);
     await page.getByRole('button', { name: '继续填写' }).click();
     await page.getByRole('dialog').waitFor({ state: 'detached' });
   }

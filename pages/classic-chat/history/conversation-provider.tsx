@@ -106,8 +106,10 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
   }, []);
 
   useEffect(() => {
-    if (signedIn) void updateConversation({});
-    else clearConversation();
+    if (signedIn) {
+      setList(NOT_LOADED);
+      void updateConversation({});
+    } else clearConversation();
   }, [signedIn, updateConversation, clearConversation]);
   useSignOut(clearConversation);
   const { failures } = list;

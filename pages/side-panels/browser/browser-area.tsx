@@ -16,6 +16,12 @@ import { BrowserErrorPage } from './browser-error-page.tsx';
 import { BrowserToolbar } from './browser-toolbar.tsx';
 import { focusPageAfter } from './focus-shown-page.ts';
 
+/** The thumb buttons of the mouse. */
+const HISTORY_BUTTONS = new Map<number, 'goBack' | 'goForward'>([
+  [3, 'goBack'],
+  [4, 'goForward'],
+]);
+
 interface BrowserAreaProps {
   state: SidePanelState;
   visible: boolean;
@@ -65,10 +71,17 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     const isInPage = event.target instanceof Element && event.target.matches('page-view');
     if (!event.repeat && (isInPage || !isPageCovered())) void reload();
   });
+  const goByMouse = useEffectEvent(({ button, target }: MouseEvent) => {
+    const action = HISTORY_BUTTONS.get(button);
+    if (action && target instanceof Element && target.matches('page-view') && area.current?.checkVisibility()) {
+      void command(action);
+    }
+  });
   useEffect(() => {
-    const hear = (event: KeyboardEvent) => reloadByKey(event);
-    window.addEventListener('keydown', hear);
-    return () => window.removeEventListener('keydown', hear);
+    const listening = new AbortController();
+    window.addEventListener('keydown', (event) => reloadByKey(event), listening);
+    window.addEventListener('mouseup', (event) => goByMouse(event), listening);
+    return () => listening.abort();
   }, []);
 
   return (

@@ -12,6 +12,8 @@ import { ViewNavigation } from './view-navigation.ts';
 import { ViewScreen } from './view-screen.ts';
 import { ViewWindow } from './view-window.ts';
 
+/** How long after a click a page may still be making the file that the user has asked for. */
+const EXPORT_LASTS_MS = 60_000;
 /** How the browser says that a script's page has left or died before the script was done. */
 const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
 /** The positions of width and height in a PNG file. */
@@ -88,9 +90,9 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     return this.navigation?.isFormAnswer === true;
   }
 
-  async loadUrl(url: string): Promise<void> {
+  async loadUrl(url: string, referrer?: string): Promise<void> {
     const { window, navigation } = await this.page;
-    await window.whileAwake(() => navigation.load(url));
+    await window.whileAwake(() => navigation.load(url, referrer));
   }
 
   stop(): void {
@@ -182,7 +184,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       if (!this.destroyed && this.navigation?.isBeingUsed()) this.emit('new-window', request);
     });
     const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) => {
-      const attempt = Object.assign(new PreventableEvent(), { url, byUser: screen.takeUserAct() });
+      const attempt = Object.assign(new PreventableEvent(), { url, byUser: screen.takeUserAct(EXPORT_LASTS_MS) });
       this.emit('will-save-file', attempt);
       return !attempt.defaultPrevented;
     });

@@ -70,10 +70,10 @@ export class ViewNavigation {
     return Date.now() - this.lastUse < ACT_LASTS_MS;
   }
 
-  async load(url: string): Promise<void> {
+  async load(url: string, referrer?: string): Promise<void> {
     this.noteUse();
     await this.endStuckScript();
-    const { errorText, isDownload } = await this.target.session.send('Page.navigate', { url });
+    const { errorText, isDownload } = await this.target.session.send('Page.navigate', { url, referrer });
     // After an aborted load the page may be busy with the next one, which is not ours to wait for.
     if (this.loading && errorText !== 'net::ERR_ABORTED') {
       await new Promise<void>((resolve) => this.waitingForStop.push(resolve));

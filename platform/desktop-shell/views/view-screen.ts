@@ -138,8 +138,8 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   /** Whether the user has just acted in the page. One act opens one file chooser, or saves one file. */
-  takeUserAct(): boolean {
-    const isActing = this.isUserActing();
+  takeUserAct(lasts = ACT_LASTS_MS): boolean {
+    const isActing = Date.now() - this.lastUserAct < lasts;
     this.lastUserAct = 0;
     return isActing;
   }

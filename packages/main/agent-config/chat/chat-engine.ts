@@ -194,7 +194,9 @@ export class ChatEngine {
         const { content, timeRange = '' } = received;
         this.interrupted.set(question.itemId, { ...question, status: 1, answer: content, timeRange });
       }
-      yield lastUpdate(failedAnswer(received?.content ? `${closeCodeBlock(received.content)}\n\n${failure}` : failure));
+      // Also what an earlier try has received.
+      const part = this.interrupted.get(question.itemId)?.answer;
+      yield lastUpdate(failedAnswer(part ? `${closeCodeBlock(part)}\n\n${failure}` : failure));
     } finally {
       this.running.delete(ask);
     }

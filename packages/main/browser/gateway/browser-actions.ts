@@ -128,11 +128,9 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
     const tabId = required('tabId', params.tabId);
     if (!scopes.resolveScopeViewManager(params).switchTab(tabId, params.sessionId)) fail('tab not found');
   });
-  serve('browser:holdsUnsavedEdits', (params) => {
+  serve('browser:holdsNewInput', (params) => {
     const tabId = required('tabId', params.tabId);
-    return {
-      holdsEdits: registry.list().some(({ viewManager }) => viewManager.recordOf(tabId)?.input.hasUnsavedEdits),
-    };
+    return { holdsInput: registry.list().some(({ viewManager }) => viewManager.recordOf(tabId)?.input.isNew) };
   });
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;

@@ -363,17 +363,18 @@ test('the time for a page runs out when no view comes, but not while the shell o
 
 test.each([
   ['https://a.test/', 'https://b.test/', 'loaded'],
+  ['https://a.test/list', 'https://a.test/a.pdf', 'loaded', 'https://a.test/list'],
   ['https://a.test/', 'about:blank', 'ignored'],
   ['https://a.test/', 'file:///etc/hosts', 'ignored'],
   ['https://a.test/', 'view-source:file:///etc/hosts', 'ignored'],
   ['file:///a.html', 'file:///b.html', 'loaded'],
   ['file:///invoice.html', 'about:blank', 'reported'],
-])('a pop-up of %s for %s is %s in its tab', async (url, popup, outcome) => {
+])('a pop-up of %s for %s is %s in its tab', async (url, popup, outcome, referrer?: string) => {
   const { manager, create, events } = setUp();
   const page = Object.assign(testView(), { url });
   manager.registerSurfaceWebContents(await create(), page);
   page.tell('new-window', { url: popup });
-  expect(page.loadUrl.mock.calls).toEqual(outcome === 'loaded' ? [[popup]] : []);
+  expect(page.loadUrl.mock.calls).toEqual(outcome === 'loaded' ? [[popup, referrer]] : []);
   expect(events().some(({ type }) => type === 'window-refused')).toBe(outcome === 'reported');
 });
 

@@ -102,7 +102,9 @@ export function configureWebContents(
       send(tab, 'new-window', { url: sentUrl(url) });
       return;
     }
+    // Some sites refuse a request that does not come from their own pages.
+    const isOwn = /^http/i.test(url) && URL.canParse(url) && new URL(url).origin === new URL(page.url).origin;
     // A failure reaches the pages as "did-fail-load".
-    page.loadUrl(url).catch(() => undefined);
+    page.loadUrl(url, isOwn ? page.url : undefined).catch(() => undefined);
   });
 }

@@ -78,7 +78,7 @@ describe('formulas', () => {
     ['每个$5买$n$个，汇率$1=7元，共$\\alpha$元。', ['n', '\\alpha'], 0],
     ['共$5元$，取$3个$A类，$2x$和$y$。', ['5元', '3个', '2x', 'y'], 0],
     ['=VLOOKUP(A2,$F$2:$G$100,2), =$A1*$B1, PATH=$HOME/bin:$PATH, "$a"/"$b"', [], 0],
-    ['币种：US$、HK$、A$；(in US$) and (in US$)', [], 0],
+    ['币种：US$、HK$、A$；(in US$) and (in US$)；把$JAVA_HOME/bin加到$PATH里', [], 0],
     ['25$^\\circ$C, H$_2$O, the $n$th and the $(k+1)$th, a$$x$$b', ['^\\circ', '_2', 'n', '(k+1)'], 0],
     ['`\\(a\\)`\n\n    \\[b\\]\n\n~~~\n$\\sqrt x$\n~~~', [], 0],
     ['[see $x$](https://a.com)', ['x'], 0],
@@ -137,6 +137,11 @@ test.each([
   ['甲*（见注）和乙*（见注）', []],
   ['snake__（a）__中', []],
   ['280*3,5*1,19 ist 2**3 und 4**5, aber **100**200 ', ['100']],
+  [
+    '**12*150 = 1800**，**=A2*B2**，**合计：1700+3*200=2300元**，**a*b*c**',
+    ['12*150 = 1800', '=A2*B2', '合计：1700+3*200=2300元', 'a*b*c'],
+  ],
+  ['（*p*值）', ['p']],
   ['单价*数量*(1-折扣)，=B2*C2*D2，S=a*b*sin(C)/2，(a+b)*c*d，*甲*，a **b**', ['甲', 'b']],
 ])('the marked words of %j, which has no spaces around them', (source, words) => {
   expect(texts(render(source), 'strong, em, s')).toEqual(words);
@@ -157,6 +162,7 @@ test.each([
   ['打开 https://www.a.com即可', 'https://www.a.com'],
   ['访问http://127.0.0.1:8080查看', 'http://127.0.0.1:8080'],
   ['http://a.com/p1.html即可看到', 'http://a.com/p1.html'],
+  ['访问http://a.com:80/admin查看后台', 'http://a.com:80/admin'],
   ['访问**http://a.com/p1.html**查看', 'http://a.com/p1.html'],
   ['https://a.com/wiki/中国v1.0版', 'https://a.com/wiki/中国v1.0版'],
   ['https://中文.com/a', 'https://xn--fiq228c.com/a'],

@@ -28,12 +28,13 @@ const LINE_START = /(?<=\n|\r(?!\n))/;
 /** Letters and punctuation of Chinese, Japanese and Korean. */
 const WRITTEN_WITHOUT_SPACES =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3001-\u303f\uff01-\uff60“”‘’…]/u;
+const ASTERISK = 0x2a;
 const CHINESE_LETTER = /\p{Script=Han}/u;
 /**
- * Chinese goes on right behind an address. An address may have Chinese letters too, but seldom behind its domain, its port
- * or the name of a file. Two asterisks end a bold text.
+ * Chinese goes on right behind an address. An address may have Chinese letters too, but seldom begins to have them within a
+ * word. Two asterisks end a bold text.
  */
-const END_OF_ADDRESS = /(?<=\.[a-z][a-z\d]{1,5}|:\d+)(?=\p{Script=Han})|\*\*|\s|$/iu;
+const END_OF_ADDRESS = /(?=\p{Script=Han})(?<=^[^\p{Script=Han}]*[a-z\d])|\*\*|\s|$/iu;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
@@ -196,8 +197,13 @@ function boldInChinese(parser: Parser): void {
       const run = super.scanDelims(start, canSplitWord);
       const end = start + run.length;
       const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
-      if (this.src.charAt(start) === '*' && isProduct(this.src.slice(start, end), before, after))
-        return { ...run, can_open: false };
+      if (this.src.charAt(start) === '*' && isProduct(this.src.slice(start, end), before, after)) {
+        // As in "（*p*值）", but not in "**3*4 = 12**"
+        const hasOpener = this.delimiters.some(
+          ({ marker, length, open }) => marker === ASTERISK && length === 1 && open,
+        );
+        return { ...run, can_open: false, can_close: run.can_close && (run.length > 1 || hasOpener) };
+      }
       // A single asterisk may be a footnote's sign, and underscores may be part of a name.
       if (!canSplitWord || run.length < 2) return run;
       if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;

@@ -79,10 +79,11 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   return true;
 }
 
-/** As in "US$ or HK$", "$HOME/bin:$PATH" and "$F$2:$G$100", but not in "25$^\circ$C", "H$_2$O" and "$n$th". */
+/** As in "US$ or HK$", "把$HOME加到$PATH" and "$F$2:$G$100", but not in "25$^\circ$C", "H$_2$O" and "$n$th". */
 function isWithinWords(content: string, before: string, after: string): boolean {
   if (/[a-z\d]/i.test(before) && !/[\\^_]/.test(content)) return true;
-  return /[a-z{]/i.test(after) && !/[\p{L}\p{N})\]}'!]$/u.test(content);
+  if (!/[a-z{]/i.test(after)) return false;
+  return !/[\p{L}\p{N})\]}'!]$/u.test(content) || /^[a-z].*\p{Script=Han}$/iu.test(content);
 }
 
 function bracketMath(state: StateInline, silent: boolean): boolean {

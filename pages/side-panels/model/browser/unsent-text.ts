@@ -8,7 +8,7 @@ export async function holdsUnsentText(where: { tabId?: string; sessionId?: strin
   return (await callQuietly('browser:holdsUnsentText', where))?.data?.holdsText === true;
 }
 
-/** Whether this tab's page shows edits that could not be saved when edit mode ended. */
-export async function holdsUnsavedEdits(tabId: string): Promise<boolean> {
-  return (await callQuietly('browser:holdsUnsavedEdits', { tabId }))?.data?.holdsEdits === true;
+/** Whether anything was entered into this tab's page since the user has come to it. "Back" restores plain fields. */
+export async function holdsNewInput(tabId: string): Promise<boolean> {
+  return (await callQuietly('browser:holdsNewInput', { tabId }))?.data?.holdsInput === true;
 }

@@ -28,9 +28,9 @@ async function editing(firstPick: unknown = success(PICKED)) {
     ...Object.fromEntries(handlers),
     'browser:editPickElement': () => picks.shift() ?? lateAnswer().handler(),
     'browser:holdsUnsentText': () => answers.HoldsUnsentText?.() ?? success({ holdsText: false }),
-    'browser:holdsUnsavedEdits': (params) => {
+    'browser:holdsNewInput': (params) => {
       const { tabId } = params as { tabId: string };
-      return success({ holdsEdits: unsavedTabs.has(tabId) });
+      return success({ holdsInput: unsavedTabs.has(tabId) });
     },
   });
   const onTabGone = vi.fn();

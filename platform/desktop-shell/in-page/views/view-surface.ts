@@ -10,7 +10,8 @@ import surfaceStyle from './view-surface.css?raw';
 
 /** There is no event for a change of an element's inherited visibility. */
 const VISIBILITY_LOOK_MS = 50;
-const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
+/** The thumb buttons of the mouse lead to other pages, which is left to the app. */
+const BUTTONS = ['left', 'middle', 'right'] as const;
 /** The code of every key that an input method takes for itself. */
 const INPUT_METHOD_KEY = 229;
 /** There, Alt types characters. Elsewhere, Control and Alt do so together. */
@@ -143,7 +144,7 @@ export class ViewSurface {
       this.sendMouse('mousePressed', event);
     };
     canvas.onmouseup = (event) => {
-      // The mouse's back button is meant for the view.
+      // The back button would leave the app's own page.
       event.preventDefault();
       this.sendMouse('mouseReleased', event);
     };
@@ -240,6 +241,7 @@ export class ViewSurface {
   private sendMouse(type: `mouse${'Pressed' | 'Released' | 'Moved' | 'Wheel'}`, event: MouseEvent, deltas = {}): void {
     const { offsetX: x, offsetY: y, buttons, detail: clickCount } = event;
     const isButton = type === 'mousePressed' || type === 'mouseReleased';
+    if (isButton && !BUTTONS[event.button]) return;
     const button = isButton ? BUTTONS[event.button] : buttons & 1 ? 'left' : 'none';
     this.send({ mouse: { type, x, y, button, buttons, clickCount, modifiers: modifiersOf(event), ...deltas } });
   }
