@@ -150,6 +150,14 @@ it('limits a listing to 20 levels and a search to the 50 files nearest the root'
   ]);
 });
 
+it('finds a file in a folder of more than 20,000 files, and beside it', async () => {
+  const icons = Array.from({ length: 20_001 }, (_, index) => `icons/icon-${index}`);
+  const { root, at, ask } = host([...icons, 'icons/package.json', 'src/main.ts']);
+  const search = async (path: string, query: string) => (await ask('searchLocalWorkspaceFiles', { path, query })).data;
+  expect(await search(at('icons'), 'package.j')).toEqual(['package.json']);
+  expect(await search(root, 'main.t')).toEqual(['src/main.ts']);
+});
+
 it.each([true, false])(
   'lets other work of the host go on while it lists a large folder (paths only: %s)',
   async (pathsOnly) => {

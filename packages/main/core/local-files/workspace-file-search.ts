@@ -7,6 +7,8 @@ import { searchForm } from '@velmor/shared/search-form';
 const MAX_DEPTH = 20;
 const MAX_RESULTS = 50;
 const MAX_ENTRIES = 20_000;
+/** What a folder counts towards that limit at most. A huge one must not keep its neighbours from being searched. */
+const MAX_ENTRIES_PER_FOLDER = 4000;
 const MAX_FOLDERS = 2000;
 /** Entries that a listing reads at a time. Between two slices, the host does its other work. */
 const SLICE = 1000;
@@ -20,20 +22,22 @@ export async function searchWorkspaceFiles(root: string, query: string): Promise
   const folders = [''];
   let examined = 0;
   for (const folder of folders) {
+    if (examined >= MAX_ENTRIES) break;
     const entries = await readdir(join(root, folder), { withFileTypes: true }).catch((): Dirent[] => []);
-    // Sorting all names of a huge folder would take longer than examining the ones that count.
-    const counted = entries.slice(0, MAX_ENTRIES + 1).sort((a, b) => a.name.localeCompare(b.name));
-    for (const entry of counted) {
-      examined += 1;
-      if (examined > MAX_ENTRIES) return found;
-      if (isIgnored(entry.name)) continue;
-      const path = folder + entry.name;
-      if (entry.isDirectory() && folders.length < MAX_FOLDERS) folders.push(`${path}/`);
-      if (entry.isFile() && searchForm(path).includes(wanted)) found.push(path);
-      if (found.length === MAX_RESULTS) return found;
-    }
+    examined += Math.min(entries.length, MAX_ENTRIES_PER_FOLDER);
+    const files = entries.filter((entry) => entry.isFile() && searchForm(folder + entry.name).includes(wanted));
+    found.push(...sortedNames(files).map((name) => folder + name));
+    if (found.length >= MAX_RESULTS) return found.slice(0, MAX_RESULTS);
+    const subfolders = sortedNames(entries.filter((entry) => entry.isDirectory()));
+    folders.push(...subfolders.slice(0, MAX_FOLDERS - folders.length).map((name) => `${folder}${name}/`));
   }
   return found;
+}
+
+/** Without the ignored ones. Of a huge folder, only some: to sort them all would take longer than the rest of the search. */
+function sortedNames(entries: Dirent[]): string[] {
+  const names = entries.map(({ name }) => name).filter((name) => !isIgnored(name));
+  return names.slice(0, MAX_ENTRIES).sort((a, b) => a.localeCompare(b));
 }
 
 /** Everything below a folder, each folder before its content. What cannot be read is left out. */

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   cpSync,
@@ -517,6 +518,22 @@ describe('workspaces', () => {
     await next.scheduler.start();
     await pass(24 * HOUR);
     expect(next.fires()).toEqual(['01-15T08:00']);
+  });
+
+  test('the jobs of a git repository survive its clean-up and are in no commit, unless the user has added them', async () => {
+    const { scheduler, a } = setUp();
+    const git = (...words: string[]) => execFileSync('git', words, { cwd: a, encoding: 'utf8' });
+    git('init', '--quiet');
+    const shared = await scheduler.createJob('a', { ...DAILY, name: '周报' });
+    git('add', '--force', `${JOBS}/周报.json`);
+    await scheduler.createJob('a', DAILY);
+    await scheduler.runNow('a', shared.id);
+
+    git('clean', '-ffd');
+    expect((await scheduler.listJobs('a')).map(({ name }) => name).sort()).toEqual(['周报', '日报'].sort());
+    expect(await scheduler.listRuns('a', shared.id)).toHaveLength(1);
+    git('add', '.');
+    expect(git('-c', 'core.quotePath=no', 'ls-files')).toBe(`${JOBS}/周报.json\n`);
   });
 
   test('a changed job can still be written by the group of its project', async () => {

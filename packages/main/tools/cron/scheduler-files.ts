@@ -1,8 +1,11 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { agentPath } from '../../agent-config/files/agent-folder.ts';
+import { join } from 'node:path';
+import { agentPath, isTaken } from '../../agent-config/files/agent-folder.ts';
 import { rewriteFile } from '../../core/storage/atomic-write.ts';
 
 const EXTENSION = '.json';
+/** Ignores all files, but no folder: the agent's search for file names does not enter an ignored one. */
+const GITIGNORE = '*\n!*/\n';
 
 /** A path below ".zarn/scheduler". Throws at a symbolic link, which a cloned folder could point anywhere. */
 export function schedulerPath(directory: string, ...segments: string[]): string {
@@ -20,6 +23,9 @@ export function jsonStems(folder: string): string[] {
 export function writeSchedulerFile(directory: string, segments: string[], record: object): void {
   // Writing creates missing folders, but must not restore a workspace that the user has deleted.
   if (!existsSync(directory)) throw new Error(`工作区不存在: ${directory}`);
+  // Otherwise "git clean" deletes the jobs, and "git add ." commits them.
+  const ignoreFile = join(schedulerPath(directory), '.gitignore');
+  if (!isTaken(ignoreFile)) rewriteFile(ignoreFile, GITIGNORE);
   rewriteFile(schedulerPath(directory, ...segments), JSON.stringify(record, null, 2));
 }
 
