@@ -154,7 +154,8 @@ it('lets the user and the agent draw on one board, and loses nothing of either',
 it('opens a delivered board from its card, exports a picture and a scene file, and renames it', async () => {
   const { page, program, work, view, board, path, agentDoes, inWorkspace } = await userWithBoard();
   await agentDoes('Deliver', [{ call: 'velmor-artifacts_present_files', input: { files: [path] } }]);
-  await view.items.last().locator('[data-message-artifacts]').getByText(NAME).first().click();
+  const card = view.items.locator('[data-message-artifacts]').getByRole('button');
+  await card.filter({ hasText: NAME }).click();
   await board.shows(BLUE);
   await work.setTheme('dark');
   async function exportAs(entry: string, name: string, written: string) {
@@ -211,6 +212,15 @@ it('opens a delivered board from its card, exports a picture and a scene file, a
   await board.stroke();
   await until('the stroke', () => strokesOf(inWorkspace('流程.vboard')).length === 1);
   expect([existsSync(path), readFileSync(inWorkspace('taken.vboard'), 'utf8')]).toEqual([false, 'mine']);
+
+  // The message still has the old name, and the cards are derived from the messages after each run.
+  await card.filter({ hasText: '流程.vboard' }).waitFor();
+  await agentDoes('Draw another', [tool('create_board', { title: 'Another' })]);
+  await board.open(inWorkspace('wide.vboard'));
+  await board.shows(GREEN);
+  await card.filter({ hasText: '流程.vboard' }).click();
+  await board.button('流程.vboard').waitFor();
+  await board.shows(BLUE);
 });
 
 it('keeps one shape library for all boards, and draws a pasted diagram apart from the page', async () => {

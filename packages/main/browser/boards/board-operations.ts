@@ -3,7 +3,14 @@ import type { BoardActor, BoardDocument, BoardPage, BoardWebpage, CanvasElement 
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText, trimmedText } from '../../core/base/json-texts.ts';
 import { createBoardElement, newId } from './board-document.ts';
-import { bindLabel, createText, DEFAULT_FONT_SIZE, fitShapeToLabel, measureAgentText } from './text-layout.ts';
+import {
+  bindLabel,
+  createText,
+  DEFAULT_FONT_SIZE,
+  fitShapeToLabel,
+  measureAgentText,
+  wrapText,
+} from './text-layout.ts';
 import { assertWorkspaceHtml, createWebpageCard, parseWebpageTarget } from './webpage-cards.ts';
 
 type Operation = (board: BoardDocument, operation: BoardOperation, byAgent: boolean) => void;
@@ -160,8 +167,13 @@ function updateElement(board: BoardDocument, operation: BoardOperation, byAgent:
 
   const hasText = typeof patch.text === 'string';
   if (!hasText && ![patch.fontSize, patch.width, patch.height].some((value) => typeof value === 'number')) return;
-  Object.assign(element, measureAgentText(firstText(element.text), finiteOr(element.fontSize, DEFAULT_FONT_SIZE)));
   if (hasText) Object.assign(element, { rawText: patch.text, originalText: patch.text });
+  if (element.autoResize === false) {
+    // The user has given it a width.
+    Object.assign(element, wrapText(firstText(element.originalText, element.text), element.width, element));
+  } else {
+    Object.assign(element, measureAgentText(firstText(element.text), finiteOr(element.fontSize, DEFAULT_FONT_SIZE)));
+  }
 }
 
 function deleteElement(board: BoardDocument, { id }: BoardOperation): void {

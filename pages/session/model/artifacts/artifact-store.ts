@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { normalizeArtifactPath } from './artifact-paths.ts';
+import { rememberRename } from './renamed-artifacts.ts';
 import {
   type ArtifactSource,
   comparePresentationIndex,
@@ -70,6 +71,20 @@ export const artifactStore = {
     const list = sessions[sessionId] ?? [];
     const rest = list.filter((each) => each.path !== normalizeArtifactPath(path));
     if (rest.length < list.length) setState({ sessions: withList(sessions, sessionId, rest) });
+  },
+
+  /** Lists a renamed file under its new path, also when its messages are read again. */
+  rename(sessionId: string, path: string, newPath: string): void {
+    const [from, to] = [normalizeArtifactPath(path), normalizeArtifactPath(newPath)];
+    const { sessions, messageArtifacts } = getState();
+    const renamed = (list: readonly SessionArtifact[] = []) =>
+      list.map((each) => (each.path === from ? { ...each, path: to } : each));
+    const byMessage = messageArtifacts[sessionId];
+    for (const each of byMessage ?? []) {
+      if (each.path === from && each.messageID) rememberRename(each.messageID, from, to);
+    }
+    // An entry of a deleted file may still have the new path.
+    replaceLists(sessionId, renamed(sessions[sessionId]?.filter((each) => each.path !== to)), renamed(byMessage));
   },
 
   /** Drops what can be derived from the messages again. What the user created is in no message, so it stays. */

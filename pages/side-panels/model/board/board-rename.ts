@@ -1,5 +1,5 @@
+import { workspaceRelativePath } from '../../../session/model/artifacts/artifact-paths.ts';
 import { artifactStore } from '../../../session/model/artifacts/artifact-store.ts';
-import { relativeToRoot } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
@@ -45,15 +45,7 @@ export async function renameBoard(session: BoardSession, typed: string): Promise
   return session.path;
 }
 
-/** A board made by hand is in no message, so nothing else would list it under its new name. */
+/** Has the board's card and its entry in the list of artifacts open it under its new name. */
 export function moveBoardArtifact(sessionId: string, root: string, oldPath: string, newPath: string): void {
-  const listed = relativeToRoot(oldPath, root);
-  const artifact = artifactStore.getBySession(sessionId).find(({ path }) => path === listed);
-  if (artifact?.source !== 'user-created') return;
-  artifactStore.removeByPath(sessionId, artifact.path);
-  artifactStore.upsert(
-    sessionId,
-    [{ ...artifact, path: relativeToRoot(newPath, root) ?? newPath }],
-    artifact.roundNumber,
-  );
+  artifactStore.rename(sessionId, workspaceRelativePath(oldPath, root), workspaceRelativePath(newPath, root));
 }

@@ -3,7 +3,16 @@ import { messageOf } from '../../../core/base/error-message.ts';
 import { firstText } from '../../../core/base/json-texts.ts';
 import { createBoardElement, newId } from '../board-document.ts';
 import { applyOperation, findElement, finiteOr, patchElement } from '../board-operations.ts';
-import { bindLabel, centredIn, DEFAULT_FONT_SIZE, fitShapeToLabel, measureAgentText } from '../text-layout.ts';
+import {
+  bindLabel,
+  DEFAULT_FONT_SIZE,
+  fitShapeToLabel,
+  heightAroundLabel,
+  labelPlaceIn,
+  labelRoom,
+  measureAgentText,
+  wrapText,
+} from '../text-layout.ts';
 import { bindingTo, centreOf, endsOf, labelPlaceOn, pathOf, routeArrow } from './arrows.ts';
 import { type Box, boxAround, boxOf, intersects } from './boxes.ts';
 import type { DrawingStep, StepOf } from './drawing-steps.ts';
@@ -11,6 +20,8 @@ import type { DrawingStep, StepOf } from './drawing-steps.ts';
 export const AGENT: BoardActor = { type: 'agent' };
 
 const LABELLED_TYPES = ['rectangle', 'ellipse', 'diamond', 'arrow'];
+/** The random ids that the canvas gives to the user's elements. */
+const CANVAS_ID = /^[\w-]{21}$/;
 
 /**
  * Carries out the model's steps on the board, in place. A board operation changes exactly one element, so this adds
@@ -89,7 +100,9 @@ function update(board: BoardDocument, { id, patch }: StepOf<'update_element'>): 
     const { text, fontSize, ...own } = patch;
     if (element.points && (own.width || own.height)) throw new Error('lines and arrows cannot be resized');
     patchElement(element, own);
-    if (text || fontSize) setLabel(board, element, { text, fontSize });
+    const label = labelOf(board, element);
+    const isRewrapped = own.width && label && isWrapped(element, label);
+    if (text || fontSize || isRewrapped) setLabel(board, element, { text, fontSize });
     else placeLabel(board, element);
   }
   if (![patch.x, patch.y, patch.width, patch.height, patch.text, patch.fontSize].some((each) => each !== undefined)) {
@@ -155,6 +168,7 @@ function setLabel(board: BoardDocument, owner: CanvasElement, change: { text?: s
   let label = labelOf(board, owner);
   const text = firstText(change.text, label?.originalText, label?.text);
   if (!text) return;
+  const wrapped = isWrapped(owner, label);
   if (!label) {
     claimId(board, `${owner.id}_label`);
     label = bindLabel(owner, text);
@@ -164,16 +178,36 @@ function setLabel(board: BoardDocument, owner: CanvasElement, change: { text?: s
   }
   const fontSize = change.fontSize ?? finiteOr(label.fontSize, DEFAULT_FONT_SIZE);
   Object.assign(label, measureAgentText(text, fontSize), { text, rawText: text, originalText: text, fontSize });
-  if (owner.type !== 'arrow') {
+  if (wrapped) {
+    wrapLabel(owner, label, fontSize);
+  } else if (owner.type !== 'arrow') {
     const { width, height } = fitShapeToLabel(owner.type, label);
     Object.assign(owner, { width: Math.max(owner.width, width), height: Math.max(owner.height, height) });
   }
   placeLabel(board, owner);
 }
 
+/** Whether the label keeps to the width of its owner, as on everything that the user draws. */
+function isWrapped(owner: CanvasElement, label?: CanvasElement): boolean {
+  return CANVAS_ID.test(owner.id) || (label !== undefined && label.text !== (label.originalText ?? label.text));
+}
+
+/** As when the user types: the owner keeps its width, and grows in height if it must. */
+function wrapLabel(owner: CanvasElement, label: CanvasElement, fontSize: number): void {
+  const room = labelRoom(owner, fontSize);
+  Object.assign(label, wrapText(firstText(label.originalText), room.width, label));
+  if (owner.type === 'arrow') {
+    // The canvas leaves out the arrow's line behind the whole label.
+    label.width = Math.min(room.width, measureAgentText(firstText(label.text), fontSize).width);
+  } else {
+    label.width = room.width;
+    owner.height = Math.max(owner.height, heightAroundLabel(owner.type, label.height));
+  }
+}
+
 function placeLabel(board: BoardDocument, owner: CanvasElement): void {
   const label = labelOf(board, owner);
-  if (label) patchElement(label, owner.type === 'arrow' ? labelPlaceOn(owner, label) : centredIn(owner, label));
+  if (label) patchElement(label, owner.type === 'arrow' ? labelPlaceOn(owner, label) : labelPlaceIn(owner, label));
 }
 
 function remove(board: BoardDocument, element: CanvasElement): void {

@@ -6,6 +6,7 @@ import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { expect, onTestFinished, test } from 'vitest';
 import { readJson, testHost, writeFiles } from '../../../agent-config/testing/test-host.ts';
 import { testFolder } from '../../../core/testing/test-folder.ts';
+import { createBoardElement } from '../board-document.ts';
 import { readBoardFile } from '../board-file.ts';
 
 const path = 'plan.vboard';
@@ -118,6 +119,49 @@ test('a page holds what lies inside it and takes that along, and elbow arrows ke
   writeFiles(folder, { [path]: JSON.stringify(grouped) });
   await draw({ ...page, x: 890, y: -10 });
   expect(await frames('g1', 'g2', 'g3', 'g4')).toEqual([null, null, 'frame_home', 'frame_home']);
+});
+
+test("a new text wraps in the user's boxes and texts, which keep their width", async () => {
+  const { folder, draw, element } = await connect();
+  const stored = await readBoardFile(join(folder, path));
+  const drawn = (id: string, type: string, fields: object) => ({ ...createBoardElement(id, type, 0, 0), ...fields });
+  const written = { text: 'The order\nis valid', originalText: 'The order is valid', fontSize: 20, lineHeight: 1.25 };
+  const label = { ...written, y: 5, width: 100, height: 50, verticalAlign: 'top' };
+  const [user, diamond, agents] = ['6OxyFmwxT2Yky_TwlRT9P', 'A1ZKrtyH-J_GHcLlSrZIL', 'order'];
+  stored.canvas.document.elements = [
+    drawn(user, 'rectangle', { width: 160, height: 100 }),
+    drawn('in-user', 'text', { ...label, containerId: user }),
+    drawn(diamond, 'diamond', { x: 300, width: 200, height: 80 }),
+    drawn(agents, 'rectangle', { x: 600, width: 120, height: 60 }),
+    drawn('in-agents', 'text', { ...label, containerId: agents }),
+    drawn('note', 'text', { ...written, y: 300, width: 120, height: 50, autoResize: false }),
+  ];
+  writeFiles(folder, { [path]: JSON.stringify(stored) });
+
+  const update = (id: string, patch: object) => ({ type: 'update_element', id, patch });
+  const german = { text: 'Die Bestellung ist gültig.' };
+  await draw(
+    update(user, german),
+    update(diamond, { text: 'Gültigkeitsprüfung' }),
+    update(agents, german),
+    update('note', german),
+  );
+  expect(await element(user)).toMatchObject({ width: 160, height: 100 });
+  const wrapped = { text: 'Die Bestellung\nist gültig.', originalText: german.text, height: 50 };
+  expect(await element('in-user')).toMatchObject({ ...wrapped, x: 5, y: 5, width: 150 });
+  expect(await element(diamond)).toMatchObject({ width: 200, height: 100 });
+  expect(await element(`${diamond}_label`)).toMatchObject({ text: 'Gültigkeit\nsprüfung', width: 90 });
+  const narrow = { ...wrapped, text: 'Die\nBestellung\nist gültig.', height: 75 };
+  expect(await element(agents)).toMatchObject({ width: 120, height: 85 });
+  expect(await element('in-agents')).toMatchObject(narrow);
+  expect(await element('note')).toMatchObject({ ...narrow, width: 120 });
+
+  await draw(update(user, { text: '订单有效，可以发货（今天）。', fontSize: 40 }), update('note', { fontSize: 10 }));
+  expect(await element('in-user')).toMatchObject({ text: '订单有\n效，可\n以发货\n（今\n天）。', y: 5 });
+  expect(await element(user)).toMatchObject({ width: 160, height: 260 });
+  expect(await element('note')).toMatchObject({ text: 'Die Bestellung ist\ngültig.', width: 120, height: 25 });
+  await draw(update(user, { width: 300 }));
+  expect(await element('in-user')).toMatchObject({ text: '订单有效，可以\n发货（今天）。', width: 290 });
 });
 
 test('calls that come at the same time are all stored', async () => {

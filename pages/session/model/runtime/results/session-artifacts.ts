@@ -3,6 +3,7 @@ import { SILENT } from '../../../../shell/host/page-bridge.ts';
 import { fileChangeArtifacts, presentedArtifacts } from '../../artifacts/artifact-derivation.ts';
 import { artifactStore } from '../../artifacts/artifact-store.ts';
 import { filterExistingArtifacts } from '../../artifacts/existing-artifacts.ts';
+import { withPresentPath } from '../../artifacts/renamed-artifacts.ts';
 import type { DerivedArtifact } from '../../artifacts/session-artifact.ts';
 import { isRunningStatus, type SessionMessage, type SessionStatus } from '../message-model.ts';
 import { lastUserIndex } from '../messages/message-operations.ts';
@@ -13,10 +14,8 @@ export function turnMessagesForArtifacts(messages: readonly SessionMessage[], st
 }
 
 export function deriveSessionArtifacts(messages: readonly SessionMessage[], root: string): Promise<DerivedArtifact[]> {
-  return filterFileArtifacts(
-    [...presentedArtifacts(messages, 0, root), ...fileChangeArtifacts(messages, 0, root)],
-    root,
-  );
+  const derived = [...presentedArtifacts(messages, 0, root), ...fileChangeArtifacts(messages, 0, root)];
+  return filterFileArtifacts(derived.map(withPresentPath), root);
 }
 
 export function upsertRoundArtifacts(sessionId: string, artifacts: readonly DerivedArtifact[]): void {
