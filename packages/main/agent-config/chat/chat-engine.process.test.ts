@@ -223,6 +223,9 @@ test('keeps the part of an answer that arrived before the connection was lost fo
   }
   expect(shown).toBe('Half of \n\n网络连接异常，请检查网络后重试~');
   expect(await stored(conversationId)).toMatchObject([{ answer: '', status: 0 }]);
+  // Asked again, it gets nothing.
+  await cloud.control('POST', 'fault', { path: '/api/v1/ask', cut: true, times: 3 });
+  expect((await updatesOf(engine.processAgentAsk())).at(-1)?.content).toBe(shown);
 
   await add('Go on', conversationId);
   await updatesOf(engine.processAgentAsk());

@@ -190,16 +190,21 @@ export class ChatEngine {
       this.needs.log.error(`[对话] AI 请求失败: ${messageOf(error)}`);
       // The user may be reading what has arrived before the connection broke.
       const failure = failureText(messageOf(error));
-      if (received?.content) {
+      const earlier = this.partOf(question);
+      if (received?.content && received.content.length > earlier.length) {
         const { content, timeRange = '' } = received;
         this.interrupted.set(question.itemId, { ...question, status: 1, answer: content, timeRange });
       }
-      // Also what an earlier try has received.
-      const part = this.interrupted.get(question.itemId)?.answer;
+      const part = this.partOf(question);
       yield lastUpdate(failedAnswer(part ? `${closeCodeBlock(part)}\n\n${failure}` : failure));
     } finally {
       this.running.delete(ask);
     }
+  }
+
+  /** What an interrupted answer to the question has received. */
+  private partOf({ itemId }: ChatQuestion): string {
+    return this.interrupted.get(itemId)?.answer ?? '';
   }
 
   private async *answer(
@@ -230,9 +235,11 @@ export class ChatEngine {
       yield { ...lastUpdate(answer, holder), finish: false };
     }
 
-    // The user may have stopped a further attempt before its first word.
-    if (broken && !hasText(holder)) holder = broken;
+    // The user may have stopped a further attempt before it had as much text as the one before.
+    if (broken && (!hasText(holder) || (signal.aborted && lengthOf(broken) > lengthOf(holder)))) holder = broken;
     const { answer } = holder;
+    const earlier = this.partOf(question);
+    if (signal.aborted && earlier.length > answer.content.length) answer.content = earlier;
     // An answer that the user has stopped before its first word stays empty.
     if (!hasText(holder) && !signal.aborted) answer.content = EMPTY_ANSWER;
     answer.partial = false;
@@ -284,6 +291,7 @@ function textOf({ question }: { question: unknown }): string {
   return typeof first === 'string' ? first : '';
 }
 
+const lengthOf = ({ answer }: AnswerHolder) => answer.content.length;
 const hasText = ({ answer }: AnswerHolder) => answer.content.trim() !== '';
 
 function lastUpdate(answer: ParsedAnswer, holder?: AnswerHolder): ChatUpdate {

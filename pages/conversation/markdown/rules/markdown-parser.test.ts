@@ -79,6 +79,12 @@ describe('formulas', () => {
     ['共$5元$，取$3个$A类，$2x$和$y$。', ['5元', '3个', '2x', 'y'], 0],
     ['=VLOOKUP(A2,$F$2:$G$100,2), =$A1*$B1, PATH=$HOME/bin:$PATH, "$a"/"$b"', [], 0],
     ['币种：US$、HK$、A$；(in US$) and (in US$)；把$JAVA_HOME/bin加到$PATH里', [], 0],
+    ['在列标前加$锁定列，在行号前加$锁定行；VLOOKUP($A2,Sheet2!$A:$D,4,0)', [], 0],
+    [
+      '点A$(1,2)$、B$(3,4)$，X~N$(0,1)$，O$(n)$，2$x$，Na$^+$K$^+$',
+      ['(1,2)', '(3,4)', '(0,1)', '(n)', 'x', '^+', '^+'],
+      0,
+    ],
     ['25$^\\circ$C, H$_2$O, the $n$th and the $(k+1)$th, a$$x$$b', ['^\\circ', '_2', 'n', '(k+1)'], 0],
     ['`\\(a\\)`\n\n    \\[b\\]\n\n~~~\n$\\sqrt x$\n~~~', [], 0],
     ['[see $x$](https://a.com)', ['x'], 0],
@@ -141,7 +147,8 @@ test.each([
     '**12*150 = 1800**，**=A2*B2**，**合计：1700+3*200=2300元**，**a*b*c**',
     ['12*150 = 1800', '=A2*B2', '合计：1700+3*200=2300元', 'a*b*c'],
   ],
-  ['（*p*值）', ['p']],
+  ['（*p*值），样本*t*检验*t*(38)，平均数*M*=3.2，这*不是*巧合', ['p', 't', 't', 'M', '不是']],
+  ['（售价-成本）*数量*（1-税率），*ST华仪和*ST康美，COUNT(*)和SUM(*)', []],
   ['单价*数量*(1-折扣)，=B2*C2*D2，S=a*b*sin(C)/2，(a+b)*c*d，*甲*，a **b**', ['甲', 'b']],
 ])('the marked words of %j, which has no spaces around them', (source, words) => {
   expect(texts(render(source), 'strong, em, s')).toEqual(words);
@@ -163,6 +170,10 @@ test.each([
   ['访问http://127.0.0.1:8080查看', 'http://127.0.0.1:8080'],
   ['http://a.com/p1.html即可看到', 'http://a.com/p1.html'],
   ['访问http://a.com:80/admin查看后台', 'http://a.com:80/admin'],
+  ['访问http://a.com:80/查看后台', 'http://a.com:80/'],
+  ['https://a.com/**/b', 'https://a.com/**/b'],
+  ['https://a.com/wiki/C语言', 'https://a.com/wiki/C语言'],
+  ['https://a.com/2024年度报告.pdf', 'https://a.com/2024年度报告.pdf'],
   ['访问**http://a.com/p1.html**查看', 'http://a.com/p1.html'],
   ['https://a.com/wiki/中国v1.0版', 'https://a.com/wiki/中国v1.0版'],
   ['https://中文.com/a', 'https://xn--fiq228c.com/a'],

@@ -31,10 +31,13 @@ const WRITTEN_WITHOUT_SPACES =
 const ASTERISK = 0x2a;
 const CHINESE_LETTER = /\p{Script=Han}/u;
 /**
- * Chinese goes on right behind an address. An address may have Chinese letters too, but seldom begins to have them within a
- * word. Two asterisks end a bold text.
+ * Chinese goes on right behind an address. As an address may have Chinese letters too, it ends only where that is certain:
+ * behind a domain, a port or the name of a file, and before words that go on with the sentence. Two asterisks end a bold text.
  */
-const END_OF_ADDRESS = /(?=\p{Script=Han})(?<=^[^\p{Script=Han}]*[a-z\d])|\*\*|\s|$/iu;
+const END_OF_ADDRESS =
+  /(?<=\.[a-z][a-z\d]{1,5}|:\d+)(?=\p{Script=Han})|(?<=[a-z\d/])(?=即可|就能|就可|可以|查看|访问|打开|进入|看到|下载)|(?<=[a-z\d])(?=[后里中上的来并和或])|\*\*(?![a-z\d/])|\s|$/iu;
+/** An asterisk with a meaning of its own: "单价*数量*(1-折扣)", "*ST华仪" (a share with a warning) and "COUNT(*)". */
+const LITERAL_ASTERISK = /(?<=[\p{L}\p{N})）%])\*(?=\p{Script=Han}+\*[(（\d])|\*(?=ST\p{Script=Han})|(?<=\()\*(?=\))/uy;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
@@ -197,6 +200,8 @@ function boldInChinese(parser: Parser): void {
       const run = super.scanDelims(start, canSplitWord);
       const end = start + run.length;
       const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
+      LITERAL_ASTERISK.lastIndex = start;
+      if (run.length === 1 && LITERAL_ASTERISK.test(this.src)) return { ...run, can_open: false, can_close: false };
       if (this.src.charAt(start) === '*' && isProduct(this.src.slice(start, end), before, after)) {
         // As in "（*p*值）", but not in "**3*4 = 12**"
         const hasOpener = this.delimiters.some(

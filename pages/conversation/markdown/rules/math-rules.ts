@@ -66,8 +66,10 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   if (/\s/.test(src.charAt(pos + 1) + src.charAt(end - 1)) || /\d/.test(src.charAt(end + 1))) return false;
   const content = src.slice(pos + 1, end);
   if (content && isWithinWords(content, src.charAt(pos - 1), src.charAt(end + 1))) return false;
+  // As in "单价为$5，数量为$x$" and "加$锁定列，再加$锁定行", but not in "$5元$"
+  if (/\p{Script=Han}/u.test(content) && /[，。；：、（]/.test(content) && !FORMULA_SIGN.test(content)) return false;
   // As in "$200 per month, or 100$"
-  if (/^\d/.test(content) && (isOrdinaryText(content, '\\(') || isChineseText(content, src.slice(end + 1, posMax)))) {
+  if (/^\d/.test(content) && (isOrdinaryText(content, '\\(') || isBeforeFormula(content, src.slice(end + 1, posMax)))) {
     return false;
   }
 
@@ -79,11 +81,13 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   return true;
 }
 
-/** As in "US$ or HK$", "把$HOME加到$PATH" and "$F$2:$G$100", but not in "25$^\circ$C", "H$_2$O" and "$n$th". */
+/**
+ * As in "US$、HK$", "把$HOME加到$PATH" and "$F$2:$G$100", but not in "点A$(1,2)$", "Na$^+$K", "H$_2$O" and "the $n$th".
+ */
 function isWithinWords(content: string, before: string, after: string): boolean {
-  if (/[a-z\d]/i.test(before) && !/[\\^_]/.test(content)) return true;
-  if (!/[a-z{]/i.test(after)) return false;
-  return !/[\p{L}\p{N})\]}'!]$/u.test(content) || /^[a-z].*\p{Script=Han}$/iu.test(content);
+  if (/[a-z\d]/i.test(before) && !/^[\w\\({[|+^-]/.test(content)) return true;
+  if (!/[a-z{]/i.test(after) || /[\\^]/.test(content)) return false;
+  return !/[\p{L}\p{N})\]}']$/u.test(content) || /^[a-z].*\p{Script=Han}$/iu.test(content);
 }
 
 function bracketMath(state: StateInline, silent: boolean): boolean {
@@ -109,13 +113,10 @@ function isOrdinaryText(content: string, opener: string): boolean {
 }
 
 /**
- * Chinese has no blanks, which tell an English sentence after an amount from a formula.
+ * Whether the second sign begins a formula, as in "$5买$n$个". Chinese has no blanks, which would tell that.
  * @param rest The text after the second sign.
  */
-function isChineseText(content: string, rest: string): boolean {
-  // As in "$5，数量为$x$", but not in "$5元$"
-  if (/\p{Script=Han}/u.test(content) && /[，。；：、（]/.test(content) && !FORMULA_SIGN.test(content)) return true;
-  // As in "$5买$n$个": the second sign begins a formula.
+function isBeforeFormula(content: string, rest: string): boolean {
   return /[\p{Script=Han}，。；：、（]$/u.test(content) && /^(?=[\p{L}\\])[^$\p{Script=Han}]+\$/u.test(rest);
 }
 

@@ -21,12 +21,12 @@ export function unfinishedText(parser: MarkdownIt): void {
 }
 
 /**
- * Whether asterisks between these characters mean a product or a power, as in "280*3,5*1,19" and "单价*数量*(1-折扣)". Within
- * a word, only bold type is usual.
+ * Whether asterisks between these characters mean a product or a power, as in "280*3,5*1,19", "=B2*C2*D2" and "2**3". Within
+ * a Latin word, only bold type is usual.
  */
 export function isProduct(asterisks: string, before: string, after: string): boolean {
   if (asterisks.length > 1) return /\d/.test(before) && /\d/.test(after);
-  return /[\p{L}\p{N})\]%]/u.test(before) && /[\p{L}\p{N}(]/u.test(after);
+  return /[a-z\d)\]%]/i.test(before) && /[a-z\d(]/i.test(after);
 }
 
 /** Whether a fence has no closing line. */
@@ -100,8 +100,11 @@ function emphasisClosers(markup: string): string {
   for (const { 0: run, index } of markup.matchAll(EMPHASIS_RUN)) {
     const [before, after] = [markup[index - 1] ?? ' ', markup[index + run.length] ?? ' '];
     if (run.startsWith('_') && WORD_CHARACTER.test(before) && WORD_CHARACTER.test(after)) continue;
+    const isTimes = run.startsWith('*') && isProduct(run, before, after);
+    // A product within a bold text does not end that.
+    if (isTimes && run.length === 1 && closers.startsWith('**')) continue;
     if (closers.startsWith(run) && /\S/.test(before)) closers = closers.slice(run.length);
-    else if (/\S/.test(after) && !(run.startsWith('*') && isProduct(run, before, after))) closers = run + closers;
+    else if (/\S/.test(after) && !isTimes) closers = run + closers;
   }
   return closers;
 }
