@@ -158,24 +158,47 @@ test('the changes that the user asks for after the report of a research task are
   expect(await run('Done as suggested.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
 });
 
-test('research may present new files as its report, which are delivered once the user wants them committed', async () => {
-  const { worktree, present, run, inWorktree } = await runningItem('A', 'RESEARCH');
-  writeFileSync(join(worktree, '报告.md'), 'a');
-  writeFileSync(join(worktree, 'draft.md'), 'a');
-  present('报告.md');
-  const error = '任务 Worktree 仍有未提交修改：draft.md';
-  expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error });
-  rmSync(join(worktree, 'draft.md'));
-  expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED', error: null });
-  expect(await run('An answer to a question')).toMatchObject({ status: 'COMPLETED' });
-  writeFileSync(join(worktree, '表.csv'), 'a');
-  present('表.csv');
-  const { status, detail } = await run('The table');
-  expect([status, detail.delivery?.artifacts.map(({ path }) => path)]).toEqual(['COMPLETED', ['表.csv']]);
+test.each(['RESEARCH', 'AUTO'] as const)(
+  'a report (%s) may be new files, which are delivered once the user wants them committed',
+  async (mode) => {
+    const { worktree, present, run, inWorktree } = await runningItem('A', mode);
+    writeFileSync(join(worktree, '报告.md'), 'a');
+    writeFileSync(join(worktree, 'draft.md'), 'a');
+    present('报告.md');
+    const error = '任务 Worktree 仍有未提交修改：draft.md';
+    expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error });
+    rmSync(join(worktree, 'draft.md'));
+    expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED', error: null });
+    expect(await run('An answer to a question')).toMatchObject({ status: 'COMPLETED' });
+    writeFileSync(join(worktree, '表.csv'), 'a');
+    present('表.csv');
+    const { status, detail } = await run('The table');
+    expect([status, detail.delivery?.artifacts.map(({ path }) => path)]).toEqual(['COMPLETED', ['表.csv']]);
 
-  inWorktree('add', '--all');
-  inWorktree('commit', '--quiet', '--message', 'Add the report');
-  expect(await run('Committed it.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
+    inWorktree('add', '--all');
+    inWorktree('commit', '--quiet', '--message', 'Add the report');
+    expect(await run('Committed it.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
+  },
+);
+
+test('a presented file is not left out of a merge request', async () => {
+  const { worktree, present, write, run, reopen, requests, followUp } = await runningItem();
+  write('fix');
+  writeFileSync(join(worktree, 'guide.md'), 'a');
+  present('guide.md');
+  const heldBack = { status: 'BLOCKED', error: '任务 Worktree 仍有未提交修改：guide.md', mrUrl: null };
+  expect(await run(SUMMARY)).toMatchObject(heldBack);
+  rmSync(join(worktree, 'guide.md'));
+  await run(SUMMARY);
+  for (const request of await requests.open()) await requests.close(request);
+  await followUp();
+
+  // The next execution begins with the commit that the closed request has not delivered.
+  reopen();
+  writeFileSync(join(worktree, 'guide.md'), 'a');
+  expect(await run(SUMMARY)).toMatchObject(heldBack);
+  write('with the guide');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
 });
 
 test('a board that the user has created beside the session is no change of the employee', async () => {

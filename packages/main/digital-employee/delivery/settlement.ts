@@ -140,10 +140,6 @@ export class Settlement {
       throw new UndeliverableError(`任务 Worktree 已被删除：${worktreePath}。请继续执行，任务会在原分支上恢复`);
     }
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
-    // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
-    const isHeldBack = !found.clean && item.status !== 'MR_PENDING';
-    const uncommitted = isHeldBack ? await findUnfinishedWork(worktreePath, this.reportFiles(item, commit)) : [];
-    const clean = uncommitted.length === 0;
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }
@@ -163,10 +159,16 @@ export class Settlement {
     if (!commit) throw new Error('任务 Worktree 没有有效提交');
 
     const { baseCommitSha: baseCommit } = item.detail;
-    const isLeftOver = clean && commit === baseCommit && (await this.isUndelivered(item, worktreePath, commit));
-    const delivery = isLeftOver
-      ? ({ kind: 'CODE' } as const)
-      : classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit: commit });
+    const isLeftOver = commit === baseCommit && (await this.isUndelivered(item, worktreePath, commit));
+    const reportFiles = commit === baseCommit && !isLeftOver ? this.reportFiles(item) : [];
+    // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
+    const isHeldBack = !found.clean && item.status !== 'MR_PENDING';
+    const uncommitted = isHeldBack ? await findUnfinishedWork(worktreePath, reportFiles) : [];
+    const clean = uncommitted.length === 0;
+    const delivery =
+      clean && isLeftOver
+        ? ({ kind: 'CODE' } as const)
+        : classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit: commit });
     if (delivery.kind === 'BLOCKED') {
       this.current(item);
       // An open request keeps its commit, whatever has stopped this run.
@@ -188,12 +190,12 @@ export class Settlement {
   }
 
   /**
-   * The files that research has presented, as long as there is no commit. It may not commit them, so they stay new files of
-   * its worktree.
+   * The files that a run without commits has presented. They are its report, and stay new files of its worktree. Beside
+   * commits they may belong into the merge request, and hold it back.
    */
-  private reportFiles(item: WorkItem, commit: string): string[] {
+  private reportFiles(item: WorkItem): string[] {
     const { deliveryMode, detail } = this.current(item);
-    return deliveryMode === 'RESEARCH' && commit === detail.baseCommitSha ? presentedFiles(detail) : [];
+    return deliveryMode === 'CODE' ? [] : presentedFiles(detail);
   }
 
   /**

@@ -89,8 +89,5 @@ test('the summary is the text of the last answer that has one', () => {
     message('user', { type: 'text', text: 'Thanks' }),
   ];
   expect(summaryTextOf(messages)).toBe('Done.\nAll of it.');
-  expect(summaryDetail(parseSummary(summaryTextOf([])))).toEqual({
-    reusableCapability: null,
-    reusableCapabilityKind: null,
-  });
+  expect(summaryDetail(parseSummary(summaryTextOf([])))).toEqual({});
 });

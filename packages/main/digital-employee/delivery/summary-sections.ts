@@ -56,8 +56,9 @@ export interface ParsedSummary {
   rootCause?: string;
   solution?: string;
   testResult?: string;
-  reusableCapability?: string;
-  reusableCapabilityKind?: string;
+  /** Null when the section says that there is none. */
+  reusableCapability?: string | null;
+  reusableCapabilityKind?: string | null;
   commitSha?: string;
   mrUrl?: string;
 }
@@ -114,7 +115,7 @@ function headingOf(line: string): { label: string; rest: string } | null {
   return { label: english?.[1] ?? label, rest };
 }
 
-/** What of a summary stays in the item's detail. The capability is always set, as the next run may have none. */
+/** What of a summary goes into the item's detail. Sections that it leaves out stay there as they are. */
 export function summaryDetail(summary: ParsedSummary): WorkItemDetail {
   const found = {
     assistantSummary: summary.raw,
@@ -124,12 +125,10 @@ export function summaryDetail(summary: ParsedSummary): WorkItemDetail {
     testResult: summary.testResult,
     reportedCommitSha: summary.commitSha,
     reportedMrUrl: summary.mrUrl,
+    reusableCapability: summary.reusableCapability,
+    reusableCapabilityKind: summary.reusableCapabilityKind,
   };
-  return {
-    ...Object.fromEntries(Object.entries(found).filter(([, text]) => text)),
-    reusableCapability: summary.reusableCapability ?? null,
-    reusableCapabilityKind: summary.reusableCapabilityKind ?? null,
-  };
+  return Object.fromEntries(Object.entries(found).filter(([, text]) => text !== undefined));
 }
 
 /** The summary that an earlier settlement has stored. */
@@ -175,9 +174,11 @@ function textOf(parts: unknown): string {
 }
 
 function reusableCapabilityOf(section: string | undefined) {
-  if (!section || NOTHING.test(section)) return undefined;
+  if (!section) return undefined;
   const tag = TAG.exec(section);
   const reusableCapability = section.slice(tag?.[0].length ?? 0).trim();
-  if (!reusableCapability || NOTHING.test(reusableCapability)) return undefined;
+  if (!reusableCapability || NOTHING.test(reusableCapability)) {
+    return { reusableCapability: null, reusableCapabilityKind: null };
+  }
   return { reusableCapability, reusableCapabilityKind: KINDS[(tag?.[1] ?? tag?.[2] ?? '').toLowerCase()] ?? 'skill' };
 }

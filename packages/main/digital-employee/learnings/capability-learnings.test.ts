@@ -90,6 +90,27 @@ it.each<[string, Patch, 'candidate' | 'approved']>([
   expect(learnings.captureCapabilityLearning(finished('MERGED', patch).id)?.status).toBe(status);
 });
 
+it('replaces what an item reported before, unless the user has corrected or enabled it', () => {
+  const { learnings, finished, store } = newEngine();
+  const { id } = finished('COMPLETED', { detail: REPORT });
+  const report = (reusableCapability: string | null) => {
+    store.update(id, { detail: { ...store.findById(id)?.detail, reusableCapability } });
+    return learnings.captureCapabilityLearning(id)?.id ?? '';
+  };
+  report('accepted');
+  learnings.acceptDelivery(id);
+  store.update(id, { detail: { ...store.findById(id)?.detail, deliveryAcceptedAt: null } });
+  store.learnings.reviseCapabilityLearning(report('revised'), 'ws', 'by hand');
+  report('replaced');
+  report('last');
+  const found = () =>
+    Object.fromEntries(store.learnings.listCapabilityLearnings('ws').map(({ content, status }) => [content, status]));
+  const kept = { accepted: 'approved', 'by hand': 'candidate', replaced: 'rejected' };
+  expect(found()).toEqual({ ...kept, last: 'candidate' });
+  report(null);
+  expect(found()).toEqual({ ...kept, last: 'rejected' });
+});
+
 it('captures nothing from unfinished items, without a reported method, or for an employee without memory', () => {
   const { store, learnings, finished } = newEngine();
   const item = finished('COMPLETED', { detail: REPORT });

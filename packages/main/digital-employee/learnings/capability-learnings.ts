@@ -30,10 +30,11 @@ export class CapabilityLearnings {
     const item = store.findById(workItemId);
     if (!item || !isFinished(item)) return null;
     const content = shortened(item.detail.reusableCapability);
-    if (!content || !this.employeeMemory(item).enabled) return null;
+    if (!this.employeeMemory(item).enabled) return null;
     return store.transaction(() => {
-      const learning = this.storeLearning(item, content);
-      if (learning.status !== 'candidate' || !this.autoApprovalAllowed(item)) return learning;
+      const learning = content ? this.storeLearning(item, content) : null;
+      store.learnings.rejectReplacedCandidates(item.id, learning?.id);
+      if (learning?.status !== 'candidate' || !this.autoApprovalAllowed(item)) return learning;
       const evidence = item.detail.deliveryAcceptedAt ? 'user_accepted' : 'merged_and_verified';
       this.record(item, 'capability.learning_auto_approved', { learningId: learning.id, evidence });
       return store.learnings.reviewCapabilityLearning(learning.id, item.workspaceId, 'approved');

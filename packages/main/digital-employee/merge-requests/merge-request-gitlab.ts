@@ -14,7 +14,8 @@ import type { MergeRequestInfo } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
 
 const TOKEN_VARIABLE = 'VELMOR_GITLAB_TOKEN';
-const CONFLICTS = ['cannot_be_merged', 'conflict', 'unchecked'];
+/** "unchecked" is none of them: so GitLab calls every request after a push, until it has tested the merge. */
+const CONFLICTS = ['cannot_be_merged', 'conflict'];
 
 /** Merge requests of a server that speaks version 4 of the GitLab API. */
 export class GitlabHosting implements CodeHosting {
@@ -33,6 +34,8 @@ export class GitlabHosting implements CodeHosting {
         source_branch: branch,
         ...(target !== null && { target_branch: target }),
         per_page: '1',
+        // A list alone makes GitLab test no merge, and a conflict would stay unknown until somebody opens the page.
+        with_merge_status_recheck: 'true',
       }),
     );
     const { ok, status, data } = await askHosting(url, {

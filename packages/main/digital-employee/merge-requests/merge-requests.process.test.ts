@@ -98,6 +98,20 @@ it.each(['cnb.cool', 'github.com', 'git.example.com'])(
   },
 );
 
+it.each([
+  ['unchecked', 'open'],
+  ['checking', 'open'],
+  ['mergeable', 'open'],
+  ['conflict', 'conflict'],
+  ['cannot_be_merged', 'conflict'],
+])('reads the state "%s" of a GitLab request as %s', async (state, status) => {
+  const request = { iid: 1, web_url: 'https://git.example.com/1', state: 'opened', detailed_merge_status: state };
+  const base = await serviceAnswering((response) => response.end(JSON.stringify([request])));
+  const provider = new GitMergeRequests({ VELMOR_GITLAB_API_URL: base, VELMOR_GITLAB_TOKEN: TOKEN });
+  const found = await provider.findByWorkItem(itemOf(repositoryWithOrigin('git.example.com').folder));
+  expect(found).toMatchObject({ status, reviewStatus: status === 'conflict' ? 'conflict' : null });
+});
+
 it('follows the newest request of a branch, also when somebody comments on an earlier one', async () => {
   const { folder } = repositoryWithOrigin('cnb.cool');
   const provider = new GitMergeRequests({ VELMOR_CNB_API_URL: cloud.origin, VELMOR_CNB_TOKEN: TOKEN });

@@ -46,10 +46,10 @@ async function employeeAtWork(folder: string) {
     },
     start: (id: string, allowed?: string) => ask('digitalEmployee:startWorkItem', { workspaceId, id, allowed }),
     continue: (id: string) => ask('digitalEmployee:continueWorkItem', { workspaceId, id }),
-    reaches: (id: string, status: WorkItem['status']) =>
-      until(`${status}`, async () => {
+    reaches: (id: string, ...statuses: WorkItem['status'][]) =>
+      until(statuses.join(' or '), async () => {
         const found = await item(id);
-        return found.status === status && found;
+        return statuses.includes(found.status) && found;
       }),
     /** A tick leaves a running item alone for its first minute. */
     async laterTick(): Promise<void> {
@@ -105,6 +105,40 @@ test('a run outside git ends as a report, and a failed one is blocked until it i
   const deleted = await create();
   await ask('digitalEmployee:deleteWorkItem', { id: deleted, workspaceId });
   expect(await start(deleted)).toMatchObject({ code: 500, msg: '任务状态已变化，请刷新后重试' });
+});
+
+test('a question about a delivery keeps its experience, also what the user has corrected', async () => {
+  const { repository, requests } = await hostedProject();
+  const { model, create, start, reaches, tick, sessions, ask, workspaceId } = await employeeAtWork(repository.folder);
+  async function question(id: string) {
+    const { status, rootSessionId, worktreePath } = await reaches(id, 'COMPLETED', 'REVIEW_REQUIRED');
+    const sessionId = rootSessionId ?? '';
+    const { data } = await ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
+    model.reply('不影响。');
+    const place = { directory: worktreePath ?? '', agent: data?.agent };
+    await sessions.sendPrompt(workspaceId, sessionId, '这个改动影响性能吗？', place);
+    await reaches(id, status);
+  }
+  const learnings = async () => (await ask('digitalEmployee:listCapabilityLearnings', { workspaceId })).data?.items;
+
+  const report = await create();
+  model.reply(SUMMARY);
+  await start(report);
+  await reaches(report, 'COMPLETED');
+  await ask('digitalEmployee:acceptDelivery', { workspaceId, id: report });
+  const learned = (await learnings())?.[0]?.id ?? '';
+  await ask('digitalEmployee:reviseCapabilityLearning', { workspaceId, id: learned, content: '先看时间' });
+  await question(report);
+  const corrected = { content: '先看时间', status: 'approved' };
+  expect(await learnings()).toMatchObject([corrected]);
+
+  const fix = await create();
+  model.reply(commit('one.txt'), SUMMARY.replace('日志', '数据'));
+  await start(fix);
+  await question(fix);
+  for (const request of await requests.open()) await requests.merge(request);
+  await tick();
+  expect(await learnings()).toMatchObject([{ content: '先看数据', status: 'approved' }, corrected]);
 });
 
 test('a plain folder that the employee makes a repository stays the place of its run', async () => {

@@ -52,14 +52,15 @@ function followUpsOf(...way: WorkItemStatus[]) {
 test('a prompt into a delivered item takes its delivery back', async () => {
   const { prepare, store, id, item, followUps } = followUpsOf('RUNNING', 'SETTLING', 'COMPLETED');
   const { detail } = store.findById(id) ?? {};
-  const accepted = { deliveryAcceptedAt: 'then', reusableCapability: 'x', reusableCapabilityKind: 'skill' };
-  store.update(id, { detail: { ...detail, ...accepted } });
+  const learned = { reusableCapability: 'x', reusableCapabilityKind: 'skill' };
+  store.update(id, { detail: { ...detail, ...learned, deliveryAcceptedAt: 'then' } });
   expect(await prepare()).toMatchObject({
     item: { status: 'RUNNING', executionAgent: { id: 'velmor-employee-software-bug-fixer' } },
     learningContext: 'employee\n\n',
     agent: 'velmor-employee-software-bug-fixer',
   });
-  for (const key of Object.keys(accepted)) expect(item()?.detail).not.toHaveProperty(key);
+  expect(item()?.detail).not.toHaveProperty('deliveryAcceptedAt');
+  expect(item()?.detail).toMatchObject(learned);
 
   expect(followUps.blockFailedFollowUp(id, 'other', 'late')?.status).toBe('RUNNING');
   expect(followUps.blockFailedFollowUp(id, SESSION, 'offline')).toMatchObject({ status: 'BLOCKED', error: 'offline' });

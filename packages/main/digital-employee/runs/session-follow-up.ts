@@ -185,9 +185,9 @@ export class SessionFollowUps {
   private beginRun(item: WorkItem, sessionId: string): WorkItem {
     if (!endsDelivery(item)) return item;
     const store = this.needs.getWorkItemStore();
-    const { deliveryAcceptedAt, reusableCapability, reusableCapabilityKind, ...detail } = item.detail;
+    // What was learned from the item stays: the prompt may only be a question.
+    const { deliveryAcceptedAt, ...detail } = item.detail;
     return store.transaction(() => {
-      store.learnings.invalidateTaskLearnings(item.id);
       store.update(item.id, { error: null, detail });
       const reason = { reason: 'session_follow_up', managedDelivery: true };
       // No run may begin while a merge request is pending: its retries would deliver half of the work.

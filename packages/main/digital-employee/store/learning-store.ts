@@ -144,6 +144,17 @@ export class LearningStore {
       .run(currentTime(), workItemId);
   }
 
+  /**
+   * Rejects what an item reported before its last report, which has the learning `current` or none. What the user has
+   * corrected or enabled stays.
+   */
+  rejectReplacedCandidates(workItemId: string, current = ''): void {
+    this.database
+      .prepare(`UPDATE digital_employee_capability_learnings SET status = 'rejected', updated_at = ?
+        WHERE source_work_item_id = ? AND id <> ? AND status = 'candidate' AND version = 1`)
+      .run(currentTime(), workItemId, current);
+  }
+
   markCapabilityLearningsUsed(ids: string[]): void {
     const used = new Set(ids.filter((id) => id !== ''));
     if (used.size === 0) return;
