@@ -340,8 +340,8 @@ export interface PageViewEvents {
   'new-window': { url: string };
   /**
    * A script of the page offers a file that it has made. Unless this is prevented, the file is saved in the user's
-   * download folder. `byUser` tells that the user has just pressed a key or a button in the page, and nothing else has
-   * been saved since.
+   * download folder. `byUser` tells that the user can have asked for it: they have pressed a key or a button in this
+   * document within the last minute, and only a few files were saved since.
    */
   'will-save-file': Preventable & { url: string; byUser: boolean };
   'file-saved': { path: string };

@@ -54,8 +54,8 @@ export interface BrowserTabActions {
   'browser:closeTab': Scoped<{ tabId: string }>;
   /** Whether the user would lose text with this tab, with the tabs of this session, or with all tabs of all workspaces. */
   'browser:holdsUnsentText': Request<{ tabId?: string; sessionId?: string }, { holdsText: boolean }>;
-  /** Whether the tab's input was entered since the user has come to its page. What "back" restores is not. */
-  'browser:holdsNewInput': Request<{ tabId: string }, { holdsInput: boolean }>;
+  /** Whether the tab's page holds a text that the browser would not restore when the user comes back to it. */
+  'browser:holdsEditorText': Request<{ tabId: string }, { holdsText: boolean }>;
   'browser:switchTab': Scoped<{ tabId: string }>;
   'browser:listTabs': ScopeOnly<(BrowserTabSummary & { runtimeId: string })[]>;
   'browser:ensureAiTab': ScopeOnly<{ tabId: string }>;

@@ -17,10 +17,8 @@ import { BrowserToolbar } from './browser-toolbar.tsx';
 import { focusPageAfter } from './focus-shown-page.ts';
 
 /** The thumb buttons of the mouse. */
-const HISTORY_BUTTONS = new Map<number, 'goBack' | 'goForward'>([
-  [3, 'goBack'],
-  [4, 'goForward'],
-]);
+const BACK_BUTTON = 3;
+const FORWARD_BUTTON = 4;
 
 interface BrowserAreaProps {
   state: SidePanelState;
@@ -72,10 +70,9 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     if (!event.repeat && (isInPage || !isPageCovered())) void reload();
   });
   const goByMouse = useEffectEvent(({ button, target }: MouseEvent) => {
-    const action = HISTORY_BUTTONS.get(button);
-    if (action && target instanceof Element && target.matches('page-view') && area.current?.checkVisibility()) {
-      void command(action);
-    }
+    if (!(target instanceof Element && target.matches('page-view') && area.current?.checkVisibility())) return;
+    if (button === BACK_BUTTON && tab?.canGoBack) void command('goBack');
+    if (button === FORWARD_BUTTON && tab?.canGoForward) void command('goForward');
   });
   useEffect(() => {
     const listening = new AbortController();

@@ -12,8 +12,6 @@ import { ViewNavigation } from './view-navigation.ts';
 import { ViewScreen } from './view-screen.ts';
 import { ViewWindow } from './view-window.ts';
 
-/** How long after a click a page may still be making the file that the user has asked for. */
-const EXPORT_LASTS_MS = 60_000;
 /** How the browser says that a script's page has left or died before the script was done. */
 const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
 /** The positions of width and height in a PNG file. */
@@ -184,7 +182,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       if (!this.destroyed && this.navigation?.isBeingUsed()) this.emit('new-window', request);
     });
     const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) => {
-      const attempt = Object.assign(new PreventableEvent(), { url, byUser: screen.takeUserAct(EXPORT_LASTS_MS) });
+      const attempt = Object.assign(new PreventableEvent(), { url, byUser: screen.takeFileWish() });
       this.emit('will-save-file', attempt);
       return !attempt.defaultPrevented;
     });
@@ -203,6 +201,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       screen.setUp(),
     ]);
     const navigation = new ViewNavigation(target, (name, event) => {
+      if (name === 'did-navigate') screen.forgetUserAct();
       // The compiler cannot see that name and event still belong together.
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });

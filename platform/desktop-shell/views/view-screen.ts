@@ -22,6 +22,9 @@ import type { ViewWindow } from './view-window.ts';
 const FIRST_SIZE = { width: 1280, height: 720 };
 const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
 const SHIFT = 8;
+/** How long after a click a page may still be making a file that the user has asked for, and how many at once. */
+const EXPORT_LASTS_MS = 60_000;
+const MAX_FILES_AT_ONCE = 5;
 /** How long a page may take for a key before a reload no longer waits for it. */
 const STUCK_MS = 500;
 
@@ -50,6 +53,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   private size: Size = FIRST_SIZE;
   private zoom = 1;
   private lastUserAct = 0;
+  private filesSinceAct = 0;
   /** Counts the user's clicks and Tabs. */
   private focusMoves = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
@@ -101,8 +105,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       this.sendMouse(input.mouse);
       return;
     }
-    this.lastUserAct = Date.now();
-    this.emit('used');
+    this.noteUserAct();
     if (entersText(input)) this.emit('text-entered');
     if ('paste' in input) {
       const { paste, by } = input;
@@ -137,11 +140,16 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     this.emit('used');
   }
 
-  /** Whether the user has just acted in the page. One act opens one file chooser, or saves one file. */
-  takeUserAct(lasts = ACT_LASTS_MS): boolean {
-    const isActing = Date.now() - this.lastUserAct < lasts;
+  /** Call this when another document is shown, which the user has not used yet. */
+  forgetUserAct(): void {
     this.lastUserAct = 0;
-    return isActing;
+  }
+
+  /** Whether a file that the page has made can be what the user has asked for. */
+  takeFileWish(): boolean {
+    if (Date.now() - this.lastUserAct > EXPORT_LASTS_MS || this.filesSinceAct >= MAX_FILES_AT_ONCE) return false;
+    this.filesSinceAct += 1;
+    return true;
   }
 
   cursorAt(x: number, y: number): Promise<string | null> {
@@ -158,8 +166,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     const isPress = mouse.type === 'mousePressed';
     if (isPress) this.focusMoves += 1;
     if (isPress || mouse.type === 'mouseReleased') {
-      this.lastUserAct = Date.now();
-      this.emit('used');
+      this.noteUserAct();
     }
     const event = { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom };
     const handled = this.needs.target.session.send('Input.dispatchMouseEvent', event).catch(() => undefined);
@@ -199,12 +206,19 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     await fillClipboard(target, content);
   }
 
+  private noteUserAct(): void {
+    this.lastUserAct = Date.now();
+    this.filesSinceAct = 0;
+    this.emit('used');
+  }
+
   private isUserActing(): boolean {
     return Date.now() - this.lastUserAct < ACT_LASTS_MS;
   }
 
   private async answerFileChooser({ multiple, fill }: FileChooser): Promise<void> {
-    if (!this.takeUserAct()) return;
+    if (!this.isUserActing()) return;
+    this.lastUserAct = 0;
     const files = await this.needs.chooseFiles(multiple);
     if (files.length === 0) return;
     fill(files);

@@ -479,25 +479,27 @@ test('a file that a script of the page makes is saved, and never replaces anothe
   await soon(() => expect(readdirSync(join(running.shell.paths.userData, 'view-profile/incoming'))).toEqual([]));
 });
 
-test('one click of the user asks for one file', async () => {
+test('files that a page makes are the wish of the user only after a click in its document', async () => {
   const { page, view } = await embedView();
   const asked: boolean[] = [];
   view.on('will-save-file', (request) => {
     request.preventDefault();
     asked.push(request.byUser);
   });
-  await view.runScript(`{
+  const offer = (event: string) => `{
     const link = Object.assign(document.createElement('a'), { href: 'data:text/csv,a', download: 'a.csv' });
-    document.body.innerHTML = '<button style="position: fixed; inset: 0">';
-    document.querySelector('button').onclick = () => link.click();
-  }`);
-  await view.runScript(`document.querySelector('button').click()`);
-  await eventually(() => asked.length === 1);
-  await page.mouse.click(20, 20);
-  await eventually(() => asked.length === 2);
-  await view.runScript(`document.querySelector('button').click()`);
-  await eventually(() => asked.length === 3);
-  expect(asked).toEqual([false, true, false]);
+    ${event} = () => link.click();
+  }`;
+  const heard = (...wishes: boolean[]) => soon(() => expect(asked).toEqual(wishes));
+  await view.runScript(`${offer('window.save')} save(); onclick = save`);
+  await heard(false);
+  await page.mouse.click(300, 150);
+  await heard(false, true);
+  await view.runScript('save()');
+  await heard(false, true, true);
+  await view.loadUrl(`${origin}/linked`);
+  await view.runScript(`${offer('window.save')} save()`);
+  await heard(false, true, true, false);
 });
 
 test('a page finds no file pickers that would fail here, and so uses its downloads and file fields', async () => {

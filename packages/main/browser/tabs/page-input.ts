@@ -18,11 +18,6 @@ export class PageInput {
   /** For which uses of the page the agent has been told of the user's text. It may now repeat them. */
   readonly knownRisks = new Set<TextRisk>();
 
-  /** Whether there is more than what "back" has restored, and would restore again. */
-  get isNew(): boolean {
-    return this.hasUnsavedEdits || this.typedAt > 0;
-  }
-
   noteUserText(typedAt = Date.now()): void {
     this.hasUserText = true;
     this.typedAt = typedAt;

@@ -44,6 +44,29 @@ export async function hasSentText(
   return state === 'none' || (state === 'empty' && (calledAt >= typedAt || !hasUserText));
 }
 
+/** Whether the page has an editor with a text. It has no value of a field. */
+const HAS_EDITOR_TEXT = `() => {
+  const has = (root) =>
+    [...root.querySelectorAll('*')].some(
+      (element) =>
+        (element.isContentEditable && element.textContent.trim() !== '') ||
+        (element.shadowRoot && has(element.shadowRoot)) ||
+        (element.contentDocument && has(element.contentDocument)),
+    );
+  return has(document);
+}`;
+
+/**
+ * Whether the user would miss a text when they come back to the page. The browser restores what was entered into ordinary
+ * fields, but no text of an editor.
+ */
+export async function holdsEditorText({ page, input }: BrowserTabRecord): Promise<boolean> {
+  if (input.hasUnsavedEdits) return true;
+  if (!input.hasUserText || !page) return false;
+  const answer = page.runScript(`(${HAS_EDITOR_TEXT})()`).catch(() => false);
+  return (await Promise.race([answer, sleep(ANSWER_LIMIT_MS, false, { ref: false })])) === true;
+}
+
 /** Text that the page has sent is not lost with it. */
 export async function forgetSentText(tab: BrowserTabRecord): Promise<void> {
   const { page, input } = tab;

@@ -30,14 +30,31 @@ const WRITTEN_WITHOUT_SPACES =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3001-\u303f\uff01-\uff60“”‘’…]/u;
 const ASTERISK = 0x2a;
 const CHINESE_LETTER = /\p{Script=Han}/u;
+/** Words with which a Chinese sentence goes on behind an address. Within a name, a single one is too common. */
+const VERBS = '即可|就能|就可|可以|查看|访问|打开|进入|看到|下载';
+const PARTICLES = '后|里|中|上|的|来|并|和|或';
+/** Up to the next mark, the rest is no part of an address either. */
+const REST = '[^\\s/.?=&%#]*(?:[\\s，。；：、！？）]|$)';
 /**
- * Chinese goes on right behind an address. As an address may have Chinese letters too, it ends only where that is certain:
- * behind a domain, a port or the name of a file, and before words that go on with the sentence. Two asterisks end a bold text.
+ * Chinese goes on right behind an address. As an address may have Chinese letters too, it ends only where that is clear:
+ * behind a domain, a port or the name of a file, and before words that go on with the sentence, except in the names of
+ * encyclopedias and sections. Two asterisks end a bold text.
  */
-const END_OF_ADDRESS =
-  /(?<=\.[a-z][a-z\d]{1,5}|:\d+)(?=\p{Script=Han})|(?<=[a-z\d/])(?=即可|就能|就可|可以|查看|访问|打开|进入|看到|下载)|(?<=[a-z\d])(?=[后里中上的来并和或])|\*\*(?![a-z\d/])|\s|$/iu;
+const END_OF_ADDRESS = new RegExp(
+  [
+    '(?<=\\.[a-z][a-z\\d]{1,5}|:\\d+)(?=\\p{Script=Han})',
+    `(?<=^//[^/\\s]+/)(?=(?:${VERBS})${REST})`,
+    `(?<!(?:[?#]|/wiki/|/item/)\\S*)(?<=[a-z])(?=(?:${VERBS}|${PARTICLES})${REST})`,
+    '\\*\\*(?![a-z\\d/])',
+    '\\s|$',
+  ].join('|'),
+  'iu',
+);
 /** An asterisk with a meaning of its own: "单价*数量*(1-折扣)", "*ST华仪" (a share with a warning) and "COUNT(*)". */
-const LITERAL_ASTERISK = /(?<=[\p{L}\p{N})）%])\*(?=\p{Script=Han}+\*[(（\d])|\*(?=ST\p{Script=Han})|(?<=\()\*(?=\))/uy;
+const LITERAL_ASTERISK =
+  /(?<=[\p{L}\p{N})）%])\*(?=\p{Script=Han}+\*(?:\d|[(（][^()（）*]*[-+*/%][^()（）]*[)）]))|\*(?=ST\p{Script=Han})|(?<=\()\*(?=\))/uy;
+/** A variable in italics behind its factor, as in "2*n* = 46". */
+const ITALIC_VARIABLE = /(?<=\d)\*\p{L}{1,2}\*(?![\p{L}\d(])/uy;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
@@ -200,21 +217,29 @@ function boldInChinese(parser: Parser): void {
       const run = super.scanDelims(start, canSplitWord);
       const end = start + run.length;
       const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
-      LITERAL_ASTERISK.lastIndex = start;
-      if (run.length === 1 && LITERAL_ASTERISK.test(this.src)) return { ...run, can_open: false, can_close: false };
-      if (this.src.charAt(start) === '*' && isProduct(this.src.slice(start, end), before, after)) {
-        // As in "（*p*值）", but not in "**3*4 = 12**"
-        const hasOpener = this.delimiters.some(
-          ({ marker, length, open }) => marker === ASTERISK && length === 1 && open,
-        );
-        return { ...run, can_open: false, can_close: run.can_close && (run.length > 1 || hasOpener) };
+      if (this.src.charAt(start) === '*') {
+        const isTimes = isProduct(this.src.slice(start, end), before, after) && !isAt(ITALIC_VARIABLE, this.src, start);
+        if (run.length === 1) return this.singleAsterisk({ ...run, can_open: run.can_open && !isTimes }, start);
+        if (isTimes) return { ...run, can_open: false };
       }
       // A single asterisk may be a footnote's sign, and underscores may be part of a name.
       if (!canSplitWord || run.length < 2) return run;
       if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;
       return { ...run, can_open: /\S/.test(after), can_close: /\S/.test(before) };
     }
+
+    private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run, start: number): Run {
+      if (isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
+      // One that can only close must not close half of a bold text's "**".
+      const hasOpener = this.delimiters.some(({ marker, length, open }) => marker === ASTERISK && length !== 2 && open);
+      return { ...run, can_close: run.can_close && (run.can_open || hasOpener) };
+    }
   };
+}
+
+function isAt(pattern: RegExp, text: string, position: number): boolean {
+  pattern.lastIndex = position;
+  return pattern.test(text);
 }
 
 /** A paragraph, heading, list item or cell without Chinese has the quotes and dashes of the Latin font. */

@@ -66,8 +66,9 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   if (/\s/.test(src.charAt(pos + 1) + src.charAt(end - 1)) || /\d/.test(src.charAt(end + 1))) return false;
   const content = src.slice(pos + 1, end);
   if (content && isWithinWords(content, src.charAt(pos - 1), src.charAt(end + 1))) return false;
-  // As in "单价为$5，数量为$x$" and "加$锁定列，再加$锁定行", but not in "$5元$"
-  if (/\p{Script=Han}/u.test(content) && /[，。；：、（]/.test(content) && !FORMULA_SIGN.test(content)) return false;
+  // As in "单价为$5，数量为$x$" and "加$锁定列，再加$锁定行", but not in "$5元$" and "$甲、乙$"
+  const marks = /^\d/.test(content) ? /[，。；：、（]/ : /[，。；]/;
+  if (/\p{Script=Han}/u.test(content) && marks.test(content) && !FORMULA_SIGN.test(content)) return false;
   // As in "$200 per month, or 100$"
   if (/^\d/.test(content) && (isOrdinaryText(content, '\\(') || isBeforeFormula(content, src.slice(end + 1, posMax)))) {
     return false;
@@ -85,8 +86,10 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
  * As in "US$、HK$", "把$HOME加到$PATH" and "$F$2:$G$100", but not in "点A$(1,2)$", "Na$^+$K", "H$_2$O" and "the $n$th".
  */
 function isWithinWords(content: string, before: string, after: string): boolean {
-  if (/[a-z\d]/i.test(before) && !/^[\w\\({[|+^-]/.test(content)) return true;
-  if (!/[a-z{]/i.test(after) || /[\\^]/.test(content)) return false;
+  // Only signs, as in "n$>$1", or a command
+  if (/^[\p{Sm}'!⊥-]+$|[\\^]/u.test(content)) return false;
+  if (/[a-z\d]/i.test(before) && !/^[\w({[|'\-\p{Sm}\p{No}\p{Script=Greek}°℃]/u.test(content)) return true;
+  if (!/[a-z{]/i.test(after)) return false;
   return !/[\p{L}\p{N})\]}']$/u.test(content) || /^[a-z].*\p{Script=Han}$/iu.test(content);
 }
 

@@ -26,7 +26,9 @@ export function unfinishedText(parser: MarkdownIt): void {
  */
 export function isProduct(asterisks: string, before: string, after: string): boolean {
   if (asterisks.length > 1) return /\d/.test(before) && /\d/.test(after);
-  return /[a-z\d)\]%]/i.test(before) && /[a-z\d(]/i.test(after);
+  // As in "净利润/收入*100%"
+  if (/\d/.test(after)) return /[\p{L}\p{N})）\]%]/u.test(before);
+  return /[a-z\d)\]%]/i.test(before) && /[a-z(]/i.test(after);
 }
 
 /** Whether a fence has no closing line. */

@@ -8,7 +8,7 @@ export async function holdsUnsentText(where: { tabId?: string; sessionId?: strin
   return (await callQuietly('browser:holdsUnsentText', where))?.data?.holdsText === true;
 }
 
-/** Whether anything was entered into this tab's page since the user has come to it. "Back" restores plain fields. */
-export async function holdsNewInput(tabId: string): Promise<boolean> {
-  return (await callQuietly('browser:holdsNewInput', { tabId }))?.data?.holdsInput === true;
+/** Whether this tab's page holds a text that is gone when the user leaves it and comes back. */
+export async function holdsEditorText(tabId: string): Promise<boolean> {
+  return (await callQuietly('browser:holdsEditorText', { tabId }))?.data?.holdsText === true;
 }

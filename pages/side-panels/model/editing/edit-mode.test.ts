@@ -28,9 +28,9 @@ async function editing(firstPick: unknown = success(PICKED)) {
     ...Object.fromEntries(handlers),
     'browser:editPickElement': () => picks.shift() ?? lateAnswer().handler(),
     'browser:holdsUnsentText': () => answers.HoldsUnsentText?.() ?? success({ holdsText: false }),
-    'browser:holdsNewInput': (params) => {
+    'browser:holdsEditorText': (params) => {
       const { tabId } = params as { tabId: string };
-      return success({ holdsInput: unsavedTabs.has(tabId) });
+      return success({ holdsText: unsavedTabs.has(tabId) });
     },
   });
   const onTabGone = vi.fn();

@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
-import { holdsNewInput, holdsUnsentText } from '../browser/unsent-text.ts';
+import { holdsEditorText, holdsUnsentText } from '../browser/unsent-text.ts';
 import type { PanelScope } from '../panel-scope.ts';
 
 const AUTO_SAVE_INTERVAL_MS = 250;
@@ -134,13 +134,14 @@ export class EditMode {
     context.exitRefused = context.cannotSave;
   }
 
-  /** False when the tab has to keep its page, whose edits are not saved, or other text of the user not sent. */
+  /** False when the tab has to keep its page, whose edits are not saved or whose text is not sent. */
   async exitForCommand(action: string, tabId: string | null): Promise<boolean> {
     if (tabId === null) return true;
     const context = this.context?.tabId === tabId ? this.context : null;
     // A reload is the way out of a file that has changed outside.
     const discard = action === 'reload' && context?.cannotSave === true;
-    const asks = discard || (!context && (action === 'reload' || (await holdsNewInput(tabId))));
+    // A reload empties ordinary fields too. On the way back to a page, the browser fills them in again.
+    const asks = discard || (!context && (action === 'reload' || (await holdsEditorText(tabId))));
     if (asks && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
     return !context || this.exitEditMode({ discard });
   }
