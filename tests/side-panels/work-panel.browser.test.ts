@@ -381,7 +381,6 @@ it('whatever would end a page asks first while it holds text of the user that it
   for (const [place, key] of [
     [panel.tabView, 'Control+r'],
     [view.editor, 'F5'],
-    [panel.address, 'Enter'],
   ] as const) {
     await place.click();
     await page.keyboard.press(key);

@@ -60,7 +60,13 @@ const HAS_EDITOR_TEXT = `() => {
  * Whether the user would miss a text when they come back to the page. The browser restores what was entered into ordinary
  * fields, but no text of an editor.
  */
-export async function holdsEditorText({ page, input }: BrowserTabRecord): Promise<boolean> {
+export async function holdsEditorText({
+  page,
+  input,
+}: {
+  page: Pick<PageView, 'runScript'> | null;
+  input: PageInput;
+}): Promise<boolean> {
   if (input.hasUnsavedEdits) return true;
   if (!input.hasUserText || !page) return false;
   const answer = page.runScript(`(${HAS_EDITOR_TEXT})()`).catch(() => false);
