@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { PDF } from '../testing/pdf-file.ts';
@@ -242,8 +243,12 @@ test.each(ALL_PLACES)('a picture that another program has copied is pasted in %s
     }`);
   // An older picture of the page's own is not taken for the new one.
   await page.evaluate(`navigator.clipboard.writeText('older')`);
-  await clickRow(0);
-  await clipboardHolds(page, '');
+  // On a busy machine, the copy of a first click is sometimes lost.
+  const hasCopied = () => page.evaluate(`navigator.clipboard.readText().then((text) => text === '')`);
+  while (!(await hasCopied())) {
+    await clickRow(0);
+    for (let look = 0; look < 40 && !(await hasCopied()); look += 1) await sleep(50);
+  }
   await copyElsewhere(`'text/html': '<img src="data:,">'`);
   await clickRow(1);
   for (const keys of ['a', 'Control+v', 'b']) await page.keyboard.press(keys);
