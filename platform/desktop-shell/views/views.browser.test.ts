@@ -715,8 +715,10 @@ test('an element keeps its page while hidden or moved, and ends it when it or it
 
 test('a hidden view keeps its size until it is shown again', async () => {
   const { page, view } = await embedView();
-  await view.runScript('window.widths = []; onresize = () => void widths.push(innerWidth); 0');
   const frames = 'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve(0))))';
+  // The page hears of its first size in the next frame.
+  await view.runScript(frames);
+  await view.runScript('window.widths = []; onresize = () => void widths.push(innerWidth); 0');
   const resize = async (style: string) => {
     await page.evaluate(`element.style.cssText = 'height: 300px; ${style}'; ${frames}`);
     await view.runScript(frames);
