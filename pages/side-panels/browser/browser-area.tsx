@@ -1,3 +1,4 @@
+import { isReloadKey } from '@velmor/shared/reload-key';
 import { type Ref, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n, useTranslation } from '../../shell/base/translation.ts';
@@ -125,12 +126,6 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
       </div>
     </div>
   );
-}
-
-/** With Shift it is the key for a reload without the cache. */
-function isReloadKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  if (altKey) return false;
-  return ctrlKey || metaKey ? key.toLowerCase() === 'r' : key === 'F5';
 }
 
 /** Runs "browser:command" in the active tab. Returns why the host has refused the last navigation. */

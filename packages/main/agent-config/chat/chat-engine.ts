@@ -190,8 +190,7 @@ export class ChatEngine {
       this.needs.log.error(`[对话] AI 请求失败: ${messageOf(error)}`);
       // The user may be reading what has arrived before the connection broke.
       const failure = failureText(messageOf(error));
-      const earlier = this.partOf(question);
-      if (received?.content && received.content.length > earlier.length) {
+      if (received?.content && received.content.length > this.partOf(question).length) {
         const { content, timeRange = '' } = received;
         this.interrupted.set(question.itemId, { ...question, status: 1, answer: content, timeRange });
       }

@@ -103,7 +103,7 @@ export function configureWebContents(
       return;
     }
     // Some sites refuse a request that does not come from their own pages.
-    const isOwn = /^http/i.test(url) && URL.canParse(url) && new URL(url).origin === new URL(page.url).origin;
+    const isOwn = /^http/i.test(url) && URL.parse(url)?.origin === URL.parse(page.url)?.origin;
     // A failure reaches the pages as "did-fail-load".
     page.loadUrl(url, isOwn ? page.url : undefined).catch(() => undefined);
   });

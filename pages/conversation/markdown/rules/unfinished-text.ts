@@ -1,5 +1,6 @@
 /* Repairs the end of a text after the block structure is known, so that code and finished paragraphs stay untouched. */
 import type { MarkdownIt, StateCore, Token } from 'markdown-it';
+import { isProduct } from './emphasis-rules.ts';
 import { settingsOf } from './render-settings.ts';
 
 /** The patterns below take more than linear time, and run with every token. */
@@ -18,17 +19,6 @@ const WORD_CHARACTER = /[\p{L}\p{N}]/u;
 
 export function unfinishedText(parser: MarkdownIt): void {
   parser.core.ruler.after('block', 'unfinished_text', repairEnd);
-}
-
-/**
- * Whether asterisks between these characters mean a product or a power, as in "280*3,5*1,19", "=B2*C2*D2" and "2**3". Within
- * a Latin word, only bold type is usual.
- */
-export function isProduct(asterisks: string, before: string, after: string): boolean {
-  if (asterisks.length > 1) return /\d/.test(before) && /\d/.test(after);
-  // As in "净利润/收入*100%"
-  if (/\d/.test(after)) return /[\p{L}\p{N})）\]%]/u.test(before);
-  return /[a-z\d)\]%]/i.test(before) && /[a-z(]/i.test(after);
 }
 
 /** Whether a fence has no closing line. */

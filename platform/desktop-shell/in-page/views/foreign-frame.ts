@@ -1,4 +1,5 @@
 /* Runs in every document of a view, in a script context that the document's own scripts cannot reach. */
+import { isReloadKey } from '@velmor/shared/reload-key';
 import {
   CLIPBOARD_EVENT,
   type ClipboardContent,
@@ -8,7 +9,6 @@ import {
   type FrameReport,
 } from '../../views/view-calls.ts';
 import { afterPage } from '../no-browser.ts';
-import { isReloadKey } from './reload-key.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement;
 

@@ -1,10 +1,10 @@
+import { isReloadKey } from '@velmor/shared/reload-key';
 import type { ClipboardContent, KeyInput, ViewEffect, ViewInput } from '../../views/view-calls.ts';
 import { blobOf, decodeImage, toBase64 } from '../base64.ts';
 import { draw, styleSheet } from '../draw.ts';
 import type { HostLink } from '../host-link.ts';
 import look from '../look.css?raw';
 import { FieldPopups } from './field-popups.ts';
-import { isReloadKey } from './reload-key.ts';
 import { focusNeighbour } from './tab-order.ts';
 import surfaceStyle from './view-surface.css?raw';
 

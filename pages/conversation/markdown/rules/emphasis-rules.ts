@@ -1,0 +1,69 @@
+import type { MarkdownIt as Parser } from 'markdown-it';
+
+/** Letters and punctuation of Chinese, Japanese and Korean. */
+const WRITTEN_WITHOUT_SPACES =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3001-\u303f\uff01-\uff60“”‘’…]/u;
+const ASTERISK = 0x2a;
+/** Asterisks with a meaning of their own. */
+const LITERAL_ASTERISK = anyOf(
+  // "单价*数量*(1-折扣)"
+  /(?<=[\p{L}\p{N})）%])\*(?=\p{Script=Han}+\*(?:\d|[(（][^()（）*]*[-+*/%][^()（）]*[)）]))/u,
+  // "*ST华仪" is a share with a warning.
+  /\*(?=ST\p{Script=Han})/u,
+  // "COUNT(*)"
+  /(?<=\()\*(?=\))/u,
+);
+/** A variable in italics behind its factor, as in "2*n* = 46". */
+const ITALIC_VARIABLE = /(?<=\d)\*\p{L}{1,2}\*(?![\p{L}\d(])/uy;
+
+/**
+ * Asterisks are often no markup: they multiply, or are part of a name.
+ *
+ * The standard ends a bold text after punctuation only before a space or more punctuation. Chinese has no spaces there,
+ * so "**注意：**请" and "**100%**的" would show their asterisks. A beginning before punctuation is the same case.
+ */
+export function emphasis(parser: Parser): void {
+  parser.inline.State = class extends parser.inline.State {
+    override scanDelims(start: number, canSplitWord: boolean) {
+      const run = super.scanDelims(start, canSplitWord);
+      const end = start + run.length;
+      const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
+      if (this.src.charAt(start) === '*') {
+        const isTimes = isProduct(this.src.slice(start, end), before, after) && !isAt(ITALIC_VARIABLE, this.src, start);
+        if (run.length === 1) return this.singleAsterisk({ ...run, can_open: run.can_open && !isTimes }, start);
+        if (isTimes) return { ...run, can_open: false };
+      }
+      // A single asterisk may be a footnote's sign, and underscores may be part of a name.
+      if (!canSplitWord || run.length < 2) return run;
+      if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;
+      return { ...run, can_open: /\S/.test(after), can_close: /\S/.test(before) };
+    }
+
+    private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run, start: number): Run {
+      if (isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
+      // One that can only close must not close half of a bold text's "**".
+      const hasOpener = this.delimiters.some(({ marker, length, open }) => marker === ASTERISK && length !== 2 && open);
+      return { ...run, can_close: run.can_close && (run.can_open || hasOpener) };
+    }
+  };
+}
+
+function anyOf(...patterns: RegExp[]): RegExp {
+  return new RegExp(patterns.map(({ source }) => source).join('|'), 'uy');
+}
+
+function isAt(pattern: RegExp, text: string, position: number): boolean {
+  pattern.lastIndex = position;
+  return pattern.test(text);
+}
+
+/**
+ * Whether asterisks between these characters mean a product or a power, as in "280*3,5*1,19", "=B2*C2*D2" and "2**3". Within
+ * a Latin word, only bold type is usual.
+ */
+export function isProduct(asterisks: string, before: string, after: string): boolean {
+  if (asterisks.length > 1) return /\d/.test(before) && /\d/.test(after);
+  // As in "净利润/收入*100%"
+  if (/\d/.test(after)) return /[\p{L}\p{N})）\]%]/u.test(before);
+  return /[a-z\d)\]%]/i.test(before) && /[a-z(]/i.test(after);
+}

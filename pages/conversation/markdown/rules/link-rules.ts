@@ -1,0 +1,79 @@
+import type { MarkdownIt as Parser } from 'markdown-it';
+import { isOpenableAddress } from '../local-address.ts';
+import { settingsOf } from './render-settings.ts';
+
+const FILE_SCHEME = /^\s*file:/i;
+/** Words with which a Chinese sentence goes on behind an address. Within a name, a single one is too common. */
+const VERBS = '即可|就能|就可|可以|查看|访问|打开|进入|看到|下载';
+const PARTICLES = '后|里|中|上|的|来|并|和|或';
+/** Up to the next mark, the rest is no part of an address either. */
+const REST = '[^\\s/.?=&%#]*(?:[\\s，。；：、！？）]|$)';
+/** Chinese goes on right behind an address. As an address may have Chinese letters too, it ends only where that is clear. */
+const END_OF_ADDRESS = new RegExp(
+  [
+    // Behind a domain, a port or the name of a file
+    '(?<=\\.[a-z][a-z\\d]{1,5}|:\\d+)(?=\\p{Script=Han})',
+    // Before words that go on with the sentence: behind the domain, and elsewhere except in a search and a name
+    `(?<=^//[^/\\s]+/)(?=(?:${VERBS})${REST})`,
+    `(?<!(?:[?#]|/wiki/|/item/)\\S*)(?<=[a-z])(?=(?:${VERBS}|${PARTICLES})${REST})`,
+    // At the end of a bold text
+    '\\*\\*(?![a-z\\d/])',
+    '\\s|$',
+  ].join('|'),
+  'iu',
+);
+/** Up to the closing parenthesis. The name may have some itself, as in "report (1).pdf". */
+const TEXT_WITH_SPACES =
+  /^(?!(?!file:)[a-z][a-z\d+.-]+:)(?:[^\s()<>]|\([^\n()<>]*\))+(?: +(?!["'])(?:[^\s()<>]|\([^\n()<>]*\))+)+(?= *\))/i;
+const END_OF_PATH = /(?:\/|\.[a-z][a-z\d]{0,9}(?:[#:][^/]*)?)$/i;
+const MAX_PATH_LENGTH = 1000;
+
+/**
+ * Only addresses with a scheme become links, and "file:" addresses are kept as written. Links that cannot be opened are
+ * plain text, with the address as their title.
+ */
+export function links(parser: Parser): void {
+  parser.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
+  parser.linkify.add('file:', {
+    validate: (text, position) => /^\/\/[^\s<>'"]+/.exec(text.slice(position))?.[0].length ?? 0,
+  });
+  for (const scheme of ['http:', 'https:']) {
+    parser.linkify.add(scheme, {
+      validate(text, position, { re }) {
+        const address = re.get_http_validator();
+        address.lastIndex = position;
+        const end = position + text.slice(position).search(END_OF_ADDRESS);
+        return address.exec(text.slice(0, end))?.[0].length ?? 0;
+      },
+    });
+  }
+  const normalize = parser.normalizeLink.bind(parser);
+  const validate = parser.validateLink.bind(parser);
+  parser.normalizeLink = (url) => (FILE_SCHEME.test(url) ? url : normalize(url));
+  parser.validateLink = (url) => FILE_SCHEME.test(url) || validate(url);
+  parser.renderer.rules.link_open = (tokens, index, options, env, renderer) => {
+    const link = tokens[index];
+    const end = tokens.find(({ type }, place) => place > index && type === 'link_close');
+    const address = String(link?.attrGet('href') ?? '');
+    // Old pages leave the scheme out, so that it is their own.
+    if (address.startsWith('//')) link?.attrSet('href', `https:${address}`);
+    else if (link && end && !isOpenableAddress(address, settingsOf(env).workingDir)) {
+      link.attrs = [['title', address]];
+      link.tag = end.tag = 'span';
+    }
+    return renderer.renderToken(tokens, index, options);
+  };
+}
+
+/**
+ * The standard requires "%20" or "<…>" for a file name with spaces, and would show the source of the link. Models often
+ * write the name as it is. A quotation mark may begin the link's title.
+ */
+export function pathWithSpaces(parser: Parser): Parser['helpers']['parseLinkDestination'] {
+  const { parseLinkDestination } = parser.helpers;
+  return (text, start, max) => {
+    const [path = ''] = TEXT_WITH_SPACES.exec(text.slice(start, Math.min(max, start + MAX_PATH_LENGTH))) ?? [];
+    if (!END_OF_PATH.test(path)) return parseLinkDestination(text, start, max);
+    return { ok: true, pos: start + path.length, str: path };
+  };
+}
