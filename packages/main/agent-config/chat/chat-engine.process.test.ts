@@ -230,9 +230,9 @@ test('keeps the part of an answer that arrived before the connection was lost fo
   await add('Go on', conversationId);
   await updatesOf(engine.processAgentAsk());
   expect(model.calls.at(-1)?.body).toMatchObject({
-    messages: [{ content: 'Q' }, { content: 'Half of ' }, { content: 'Go on' }],
+    messages: [{ content: 'Q' }, { content: shown }, { content: 'Go on' }],
   });
-  expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['Half of ', 'the answer']);
+  expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual([shown, 'the answer']);
 });
 
 test('says below a code block that the connection was lost within it', async () => {

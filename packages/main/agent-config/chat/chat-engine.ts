@@ -19,6 +19,13 @@ import { fetchAsk } from './fetch-ask.ts';
 /** A question as the cloud lists it. Fields that are not needed to answer it may be missing. */
 export type ChatQuestion = Partial<ChatItem> & Pick<ChatItem, 'itemId' | 'question' | 'status'>;
 
+/** What arrived of an answer before the connection was lost, and how the user was told of that. */
+interface InterruptedAnswer {
+  part: string;
+  timeRange: string;
+  failure: string;
+}
+
 export interface ChatEngineNeeds {
   cloudApi: Pick<CloudApi, 'put'>;
   models: Pick<GlobalManager, 'refreshModelList'>;
@@ -51,7 +58,7 @@ export class ChatEngine {
    * The questions with the part of an answer that arrived before the connection was lost. Such a question is asked
    * again when its conversation is opened, unless the user has continued the conversation with the next one.
    */
-  private readonly interrupted = new Map<number, ChatQuestion>();
+  private readonly interrupted = new Map<number, InterruptedAnswer>();
 
   constructor(private readonly needs: ChatEngineNeeds) {
     for (const answer of needs.answerFile.read()) this.unstored.set(answer.question.itemId, answer);
@@ -80,8 +87,13 @@ export class ChatEngine {
   /** Adds a question, unless the user has opened another conversation meanwhile. */
   addChat(question: ChatQuestion): void {
     if (!this.isOpen(question.conversationId)) return;
-    const previous = this.interrupted.get(this.chatList.at(-1)?.itemId ?? 0);
-    if (previous) void this.updateChat(previous);
+    const previous = this.chatList.at(-1);
+    const interrupted = previous && this.interrupted.get(previous.itemId);
+    if (interrupted) {
+      const { timeRange } = interrupted;
+      // Without its last line, the part would look like a whole answer, to the model too.
+      void this.updateChat({ ...previous, status: 1, answer: interruptedText(interrupted), timeRange });
+    }
     this.chatList = [...this.chatList, question];
   }
 
@@ -190,12 +202,12 @@ export class ChatEngine {
       this.needs.log.error(`[对话] AI 请求失败: ${messageOf(error)}`);
       // The user may be reading what has arrived before the connection broke.
       const failure = failureText(messageOf(error));
-      if (received?.content && received.content.length > this.partOf(question).length) {
-        const { content, timeRange = '' } = received;
-        this.interrupted.set(question.itemId, { ...question, status: 1, answer: content, timeRange });
-      }
-      const part = this.partOf(question);
-      yield lastUpdate(failedAnswer(part ? `${closeCodeBlock(part)}\n\n${failure}` : failure));
+      const arrived = { part: received?.content ?? '', timeRange: received?.timeRange ?? '' };
+      const earlier = this.interrupted.get(question.itemId);
+      const longest = earlier && earlier.part.length >= arrived.part.length ? earlier : arrived;
+      const interrupted = { ...longest, failure };
+      if (interrupted.part) this.interrupted.set(question.itemId, interrupted);
+      yield lastUpdate(failedAnswer(interruptedText(interrupted)));
     } finally {
       this.running.delete(ask);
     }
@@ -203,7 +215,7 @@ export class ChatEngine {
 
   /** What an interrupted answer to the question has received. */
   private partOf({ itemId }: ChatQuestion): string {
-    return this.interrupted.get(itemId)?.answer ?? '';
+    return this.interrupted.get(itemId)?.part ?? '';
   }
 
   private async *answer(
@@ -288,6 +300,10 @@ function thinkingTimeOf({ createTime, answerExtendList }: ChatQuestion): string 
 function textOf({ question }: { question: unknown }): string {
   const first: unknown = Array.isArray(question) ? question[0]?.text : question;
   return typeof first === 'string' ? first : '';
+}
+
+function interruptedText({ part, failure }: InterruptedAnswer): string {
+  return part ? `${closeCodeBlock(part)}\n\n${failure}` : failure;
 }
 
 const lengthOf = ({ answer }: AnswerHolder) => answer.content.length;
