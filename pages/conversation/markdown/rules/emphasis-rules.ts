@@ -12,6 +12,8 @@ const LITERAL_ASTERISK = anyOf(
   /\*(?=ST\p{Script=Han})/u,
   // "COUNT(*)"
   /(?<=\()\*(?=\))/u,
+  // "*.jpg、*.png"
+  /\*(?=\.[a-z\d])/u,
 );
 /** A variable in italics behind its factor, as in "2*n* = 46". */
 const ITALIC_VARIABLE = /(?<=\d)\*\p{L}{1,2}\*(?![\p{L}\d(])/uy;
