@@ -61,6 +61,12 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
   useLayoutEffect(() => {
     if (active && document.activeElement?.matches('body, :disabled')) bar.current?.focus({ preventScroll: true });
   }, [active, index]);
+  // The card stands on its lower edge. If it became lower, the next click on the button for the next question would close it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the next sub-question comes with another index.
+  useLayoutEffect(() => {
+    if (!bar.current || total === 1) return;
+    bar.current.style.minHeight = expanded ? `min(${bar.current.offsetHeight}px, 70vh)` : '';
+  }, [expanded, index, total]);
   if (!current) return null;
 
   const counter =
@@ -186,7 +192,7 @@ function QuestionOptions({ question, form }: SubQuestionProps) {
   }, [form.highlight]);
 
   return (
-    <div ref={list} className="flex max-h-65 min-h-10 flex-col gap-1.5 overflow-y-auto empty:hidden">
+    <div ref={list} className="flex max-h-65 min-h-10 grow flex-col gap-1.5 overflow-y-auto empty:hidden">
       {question.options.map(({ label, description }, position) => {
         const chosen = form.selection.includes(label);
         return (
