@@ -332,6 +332,11 @@ export interface PageViewEvents {
    * an editor that draws it itself.
    */
   'drawing-changed': undefined;
+  /**
+   * Comes after "text-entered" when neither "back" nor "forward" could restore the user's text: it is in an editor, or in a
+   * form that a script has drawn.
+   */
+  'unrestorable-text': undefined;
   /** "Back" or "forward" has led to a page whose fields get back what the user had entered. Comes after "did-navigate". */
   'text-restored': undefined;
   /** A script of the page calls a server, or sends a message through a web socket. */

@@ -55,7 +55,7 @@ export interface BrowserTabActions {
   /** Whether the user would lose text with this tab, with the tabs of this session, or with all tabs of all workspaces. */
   'browser:holdsUnsentText': Request<{ tabId?: string; sessionId?: string }, { holdsText: boolean }>;
   /** Whether the tab's page holds a text that the browser would not restore when the user comes back to it. */
-  'browser:holdsEditorText': Request<{ tabId: string }, { holdsText: boolean }>;
+  'browser:holdsUnrestorableText': Request<{ tabId: string }, { holdsText: boolean }>;
   'browser:switchTab': Scoped<{ tabId: string }>;
   'browser:listTabs': ScopeOnly<(BrowserTabSummary & { runtimeId: string })[]>;
   'browser:ensureAiTab': ScopeOnly<{ tabId: string }>;

@@ -66,15 +66,18 @@ export function useTypedInput({ typedBefore = false, stored = false }: TypedInpu
   return { onInput: () => setTyped(true), leave };
 }
 
-/** Gives a function that asks whether to lose what was typed. Its answers are those of `useQuestion`. */
-export function useDiscardQuestion(): () => ReturnType<ReturnType<typeof useQuestion>> {
+/**
+ * Gives a function that asks whether to lose what was typed. Its answers are those of `useQuestion`.
+ * @param description What exactly would be lost.
+ */
+export function useDiscardQuestion(description?: string): () => ReturnType<ReturnType<typeof useQuestion>> {
   const { t } = useTranslation();
   const ask = useQuestion();
   return () =>
     ask({
       danger: true,
       title: t('common.discardTitle'),
-      description: t('common.discardDescription'),
+      description: description ?? t('common.discardDescription'),
       confirmText: t('common.discard'),
       cancelText: t('common.keepEditing'),
     });

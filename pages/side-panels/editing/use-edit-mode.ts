@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
 import { EditMode, type EditSurroundings } from '../model/editing/edit-mode.ts';
@@ -12,7 +13,8 @@ const KEEPS_EDIT_PANEL = '[data-testid="browser-edit-panel"], page-view';
 export function useEditMode(surroundings: EditSurroundings, refreshBrowserTabs: () => unknown) {
   const { scope, browserVisible, activeTab, browserTabs } = surroundings;
   const onTabGone = useStableCallback(refreshBrowserTabs);
-  const askToDiscard = useDiscardQuestion();
+  const { t } = useTranslation();
+  const askToDiscard = useDiscardQuestion(t('halden.browser.unsentTextDescription'));
   const mayDiscard = useStableCallback(async () => (await askToDiscard()) === true);
   const [mode] = useState(() => new EditMode(onTabGone, mayDiscard));
   const view = useStore(mode.view);

@@ -18,7 +18,7 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
   const { t } = useTranslation();
   const { fullscreen, covering } = state;
   const inset = useTitleBarInset();
-  const askToDiscard = useDiscardQuestion();
+  const askToDiscard = useDiscardQuestion(t('halden.browser.unsentTextDescription'));
 
   function activate({ id, browserTabId }: SidePanelPage): void {
     state.activatePage(id);

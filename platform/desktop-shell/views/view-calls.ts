@@ -54,8 +54,11 @@ export type FrameReport =
   | { copied: ClipboardContent }
   | { playing: true }
   | { printing: true }
-  /** The user has chosen something in a field, or has changed something that no field of the page shows. */
-  | { changed: 'field' | 'drawing' };
+  /**
+   * The user has chosen something in a field, has changed something that no field of the page shows, or has written
+   * something that is gone when they come back to the page.
+   */
+  | { changed: 'field' | 'drawing' | 'unrestorable-text' };
 
 export type ViewInput =
   /** At the coordinates of the view's element. */

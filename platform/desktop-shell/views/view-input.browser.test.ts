@@ -380,7 +380,9 @@ test.each(PLACES)(
       place,
     );
     const events: string[] = [];
-    for (const name of ['text-entered', 'drawing-changed'] as const) view.on(name, () => events.push(name));
+    for (const name of ['text-entered', 'drawing-changed', 'unrestorable-text'] as const) {
+      view.on(name, () => events.push(name));
+    }
     const after = async (text: string) => {
       await hears(text);
       await view.runScript('heard.length = 0');
@@ -394,10 +396,38 @@ test.each(PLACES)(
     for (const row of [3, 4]) {
       await clickRow(row);
       await page.keyboard.press('x');
-      expect(await after('drawn')).toEqual(['text-entered', 'text-entered', 'drawing-changed']);
+      expect(await after('drawn')).toEqual(['text-entered', 'text-entered', 'drawing-changed', 'unrestorable-text']);
     }
   },
 );
+
+test.each(ALL_PLACES)('a text in %s that is gone after "back" is told from one that is restored', async (place) => {
+  const { page, view, clickRow, hears } = await show(
+    `<textarea></textarea><div contenteditable></div>
+    <form autocomplete="off"><textarea></textarea></form>
+    <script>
+      const drawn = ['<input>', '<input type="search">', '<input>'];
+      document.onreadystatechange = () => {
+        if (document.readyState === 'complete') document.body.insertAdjacentHTML('beforeend', drawn.join(''));
+      };
+      onchange = null;
+      onkeyup = ({ key }) => say(key);
+    </script>`,
+    place,
+  );
+  const lost: number[] = [];
+  let row = 0;
+  view.on('unrestorable-text', () => lost.push(row));
+  const typed: string[] = [];
+  for (row of [0, 3, 4, 5, 2, 1]) {
+    await clickRow(row);
+    await page.keyboard.press(String(row));
+    await hears(...typed, String(row));
+    typed.push(String(row));
+  }
+  // A single field may be a filter. What a script has written, "back" does not write again.
+  expect(lost).toEqual(place === WRITTEN ? [0, 3, 5, 2, 1] : [5, 2, 1]);
+});
 
 test.each(PLACES)('Tab goes through %s and then leaves the view, in both directions', async (place) => {
   const { page, clickRow, hears } = await show(`<input onfocus="say('one')"><input onfocus="say('two')">`, place);

@@ -44,6 +44,7 @@ interface ScreenEvents {
   used: undefined;
   'text-entered': undefined;
   'drawing-changed': undefined;
+  'unrestorable-text': undefined;
   'print-refused': undefined;
 }
 
@@ -256,7 +257,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       this.emit('effect', report);
     } else if ('printing' in report) this.emit('print-refused');
     else if ('changed' in report) {
-      this.emit('text-entered');
+      this.emit(report.changed === 'unrestorable-text' ? 'unrestorable-text' : 'text-entered');
       if (report.changed === 'drawing') this.emit('drawing-changed');
     } else this.showPopup(report.popup, from);
   }

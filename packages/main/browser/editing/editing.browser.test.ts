@@ -10,7 +10,7 @@ import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { BrowserTabRecord } from '../tabs/browser-tab.ts';
 import { browserRuntimeId } from '../tabs/runtime-id.ts';
-import { hasSentText, holdsEditorText } from '../tabs/sent-text.ts';
+import { hasSentText } from '../tabs/sent-text.ts';
 import { MAX_TABS } from '../tabs/tab-limit.ts';
 import { testBrowser } from '../testing/test-browser.ts';
 import { registerEditActions } from './edit-actions.ts';
@@ -402,18 +402,6 @@ test('edits that could not be saved are at risk after edit mode has ended, and s
   expect([saved(), await isAtRisk()]).toEqual([documentOf('<p>new</p>'), false]);
   await ask('CancelPicker', { exit: true });
   expect([await answer, tab.holdsUnsentText]).toEqual([expect.anything(), false]);
-});
-
-test.each([
-  ['<textarea>text</textarea>', false],
-  ['<div contenteditable>text</div>', true],
-  ['<div contenteditable></div><p>text</p>', false],
-  ['<iframe srcdoc="<body contenteditable>text"></iframe>', true],
-])('what the user has written in %s is gone when they come back to the page: %s', async (body, isGone) => {
-  const { view: page, record } = await editing(documentOf(body));
-  expect(await holdsEditorText({ page, input: record.input })).toBe(false);
-  record.input.hasUserText = true;
-  expect(await holdsEditorText({ page, input: record.input })).toBe(isGone);
 });
 
 test('a chosen style would be lost with the tab until it is saved', async () => {

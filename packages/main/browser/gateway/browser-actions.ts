@@ -18,7 +18,6 @@ import { checkLocalFilePath } from '../tabs/local-file-check.ts';
 import { withoutLogins } from '../tabs/logged-address.ts';
 import { DEFAULT_RUNTIME_ID } from '../tabs/runtime-id.ts';
 import type { BrowserRuntimeRegistry } from '../tabs/runtime-registry.ts';
-import { holdsEditorText } from '../tabs/sent-text.ts';
 import type { BrowserAutomationGateway } from './automation-gateway.ts';
 import type { BrowserAutomationService } from './browser-tool-service.ts';
 
@@ -129,10 +128,10 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
     const tabId = required('tabId', params.tabId);
     if (!scopes.resolveScopeViewManager(params).switchTab(tabId, params.sessionId)) fail('tab not found');
   });
-  serve('browser:holdsEditorText', async (params) => {
+  serve('browser:holdsUnrestorableText', (params) => {
     const tabId = required('tabId', params.tabId);
-    const tab = registry.list().flatMap(({ viewManager }) => viewManager.recordOf(tabId) ?? [])[0];
-    return { holdsText: tab !== undefined && (await holdsEditorText(tab)) };
+    const inputs = registry.list().flatMap(({ viewManager }) => viewManager.recordOf(tabId)?.input ?? []);
+    return { holdsText: inputs.some((input) => input.hasUnsavedEdits || input.hasUnrestorableText) };
   });
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;

@@ -114,6 +114,8 @@ test.each([
   ['typed a text that the page still shows', ['text-entered', 'server-called'], 'filled', true],
   ['typed after the page has called a server', ['server-called', 'text-entered'], 'empty', true],
   ['pressed keys in a page without fields', ['text-entered'], 'none', false],
+  ['typed into an editor that the page has closed', ['text-entered', 'unrestorable-text'], 'none', true],
+  ['sent the text of such an editor', ['text-entered', 'unrestorable-text', 'server-called'], 'none', false],
   ['drawn, while the page asks for news', ['text-entered', 'drawing-changed', 'server-called'], 'none', true],
   ['gone back to an empty page', ['did-navigate', 'text-restored'], 'empty', false],
   ['gone back to a text', ['did-navigate', 'text-restored'], 'filled', true],

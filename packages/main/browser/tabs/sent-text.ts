@@ -33,44 +33,18 @@ const STATE_OF_FIELDS = `() => {
  */
 export async function hasSentText(
   page: Pick<PageView, 'runScript'>,
-  { typedAt, calledAt, hasDrawing, hasUnsavedEdits, hasUserText }: PageInput,
+  { typedAt, calledAt, hasDrawing, hasUnrestorableText, hasUnsavedEdits, hasUserText }: PageInput,
 ): Promise<boolean> {
   // Neither is in a field of the page.
   if (hasDrawing || hasUnsavedEdits) return false;
   // A page that is busy or closing may still hold the text.
   const answer = page.runScript(`(${STATE_OF_FIELDS})()`).catch(() => 'filled');
   const state = await Promise.race([answer, sleep(ANSWER_LIMIT_MS, 'filled', { ref: false })]);
+  if (state === 'filled') return false;
+  // Mind maps and page builders remove an editor's element when the user has finished a text.
+  if (state === 'none' && !hasUnrestorableText) return true;
   // Where only the agent has written, nobody misses what is in no field any more.
-  return state === 'none' || (state === 'empty' && (calledAt >= typedAt || !hasUserText));
-}
-
-/** Whether the page has an editor with a text. It has no value of a field. */
-const HAS_EDITOR_TEXT = `() => {
-  const has = (root) =>
-    [...root.querySelectorAll('*')].some(
-      (element) =>
-        (element.isContentEditable && element.textContent.trim() !== '') ||
-        (element.shadowRoot && has(element.shadowRoot)) ||
-        (element.contentDocument && has(element.contentDocument)),
-    );
-  return has(document);
-}`;
-
-/**
- * Whether the user would miss a text when they come back to the page. The browser restores what was entered into ordinary
- * fields, but no text of an editor.
- */
-export async function holdsEditorText({
-  page,
-  input,
-}: {
-  page: Pick<PageView, 'runScript'> | null;
-  input: PageInput;
-}): Promise<boolean> {
-  if (input.hasUnsavedEdits) return true;
-  if (!input.hasUserText || !page) return false;
-  const answer = page.runScript(`(${HAS_EDITOR_TEXT})()`).catch(() => false);
-  return (await Promise.race([answer, sleep(ANSWER_LIMIT_MS, false, { ref: false })])) === true;
+  return calledAt >= typedAt || !hasUserText;
 }
 
 /** Text that the page has sent is not lost with it. */
@@ -80,5 +54,6 @@ export async function forgetSentText(tab: BrowserTabRecord): Promise<void> {
   if (!tab.holdsUnsentText || !page || !(await hasSentText(page, input))) return;
   if (input.typedAt !== typedAt) return;
   input.hasUserText = false;
+  input.hasUnrestorableText = false;
   input.hasAgentText = false;
 }

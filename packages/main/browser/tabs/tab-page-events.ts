@@ -74,6 +74,9 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     page.on('drawing-changed', () => {
       tab.input.hasDrawing = true;
     }),
+    page.on('unrestorable-text', () => {
+      tab.input.hasUnrestorableText = true;
+    }),
     page.on('text-restored', () => tab.input.noteUserText(0)),
     page.on('server-called', () => {
       tab.input.calledAt = Date.now();

@@ -9,6 +9,6 @@ export async function holdsUnsentText(where: { tabId?: string; sessionId?: strin
 }
 
 /** Whether this tab's page holds a text that is gone when the user leaves it and comes back. */
-export async function holdsEditorText(tabId: string): Promise<boolean> {
-  return (await callQuietly('browser:holdsEditorText', { tabId }))?.data?.holdsText === true;
+export async function holdsUnrestorableText(tabId: string): Promise<boolean> {
+  return (await callQuietly('browser:holdsUnrestorableText', { tabId }))?.data?.holdsText === true;
 }

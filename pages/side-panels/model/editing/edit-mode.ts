@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
-import { holdsEditorText, holdsUnsentText } from '../browser/unsent-text.ts';
+import { holdsUnrestorableText, holdsUnsentText } from '../browser/unsent-text.ts';
 import type { PanelScope } from '../panel-scope.ts';
 
 const AUTO_SAVE_INTERVAL_MS = 250;
@@ -141,7 +141,7 @@ export class EditMode {
     // A reload is the way out of a file that has changed outside.
     const discard = action === 'reload' && context?.cannotSave === true;
     // A reload empties ordinary fields too. On the way back to a page, the browser fills them in again.
-    const asks = discard || (!context && (action === 'reload' || (await holdsEditorText(tabId))));
+    const asks = discard || (!context && (action === 'reload' || (await holdsUnrestorableText(tabId))));
     if (asks && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
     return !context || this.exitEditMode({ discard });
   }

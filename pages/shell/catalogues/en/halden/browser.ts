@@ -17,6 +17,7 @@ export const browser: Translated<typeof zh> = {
   tooManyTabs:
     'A project can have 8 web pages open at a time, including those in its other sessions. Close one that you no longer need, or wait until the agent has finished with its pages.',
   sendAgainTitle: 'Send the form again?',
+  unsentTextDescription: 'What you have typed in the page will be lost, unless the page has saved or sent it.',
   sendAgainDescription:
     'This page is the answer to a form. Reloading it sends the same data again, which may create a second record.',
   sendAgain: 'Send again',

@@ -14,6 +14,7 @@ export const browser = {
   tooManyTabs:
     '每个项目最多同时打开 8 个网页，其他会话中的也计算在内。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
   sendAgainTitle: '再次提交表单？',
+  unsentTextDescription: '网页里刚才输入的内容，如果还没有保存或提交，就会丢失。',
   sendAgainDescription: '此页面是提交表单后显示的。刷新会再次提交同样的内容，可能产生重复的记录。',
   sendAgain: '再次提交',
   navigationFailed: '网页加载失败，请检查网址后重试',
