@@ -3,7 +3,6 @@ import { existsSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { PDF } from '../testing/pdf-file.ts';
@@ -11,6 +10,8 @@ import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts
 
 /** A picture of one pixel, in Base64. */
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
+/** A picture that is seven pixels wide. */
+const WIDE_PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAcAAAABCAAAAAA3YOsSAAAAC0lEQVR42mNggAAAAAgAAST8BHIAAAAASUVORK5CYII=';
 const ROW_PX = 40;
 const FRAME = { x: 30, y: 50 };
 /** Each child of the body is one row. Its events are sent to the top document, also from a frame. */
@@ -227,9 +228,11 @@ test.each(PLACES)('%s gets the key and a paste event with the text and its HTML'
 
 test.each(ALL_PLACES)('a picture that another program has copied is pasted in %s, between the keys', async (place) => {
   const { page, clickRow, hears } = await show(
-    `<button onclick="const canvas = new OffscreenCanvas(7, 1);
-      canvas.getContext('2d');
-      canvas.convertToBlob().then((blob) => navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })]))"></button>
+    `<script>
+      const bytes = Uint8Array.from(atob('${WIDE_PNG}'), (character) => character.charCodeAt());
+      const item = { 'image/png': new Blob([bytes], { type: 'image/png' }) };
+    </script>
+    <button onclick="navigator.clipboard.write([new ClipboardItem(item)])"></button>
     <textarea onpaste="const [picture] = event.clipboardData.files;
       say(this.value + picture?.type);
       createImageBitmap(picture).then(({ width }) => say(String(width)))"></textarea>
@@ -243,12 +246,8 @@ test.each(ALL_PLACES)('a picture that another program has copied is pasted in %s
     }`);
   // An older picture of the page's own is not taken for the new one.
   await page.evaluate(`navigator.clipboard.writeText('older')`);
-  // On a busy machine, the copy of a first click is sometimes lost.
-  const hasCopied = () => page.evaluate(`navigator.clipboard.readText().then((text) => text === '')`);
-  while (!(await hasCopied())) {
-    await clickRow(0);
-    for (let look = 0; look < 40 && !(await hasCopied()); look += 1) await sleep(50);
-  }
+  await clickRow(0);
+  await clipboardHolds(page, '');
   await copyElsewhere(`'text/html': '<img src="data:,">'`);
   await clickRow(1);
   for (const keys of ['a', 'Control+v', 'b']) await page.keyboard.press(keys);
