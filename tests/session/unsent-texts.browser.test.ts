@@ -134,9 +134,10 @@ it('keeps queue and drafts over a reload and a restart, and sends the queue when
   await view.button('新会话').click();
   await view.shows('新会话');
   await page.keyboard.type('later');
-  await expect.poll(() => page.evaluate('localStorage.getItem("velmor.unsent.draft.new")')).toContain('later');
-
-  await program.stop();
+  await page.keyboard.down('Control');
+  expect(await page.evaluate('localStorage.getItem("velmor.unsent.draft.new")')).toContain('later');
+  await page.keyboard.press('q').catch(() => {});
+  expect(await program.host.ended).toBe(0);
   const again = await start();
   const [next, text] = [new ConversationView(again.program.page), await ComposerView.of(again.program.page)];
   await next.shows('新会话');

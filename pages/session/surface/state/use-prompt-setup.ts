@@ -27,6 +27,8 @@ import { useSessionModel } from '../../pickers/use-session-model.ts';
 import { usePromptTarget } from './use-prompt-target.ts';
 import type { Selection } from './use-selection.ts';
 
+/** Begins the shortcuts that end the program, which then closes the page without "pagehide". */
+const ENDING_KEY = /^(?:Control|Alt|Meta)$/;
 const NO_SKILLS: WorkspaceSkill[] = [];
 
 export type PromptSetup = ReturnType<typeof usePromptSetup>;
@@ -36,9 +38,11 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
   const { setAgentTeamDraft } = useHaldenApp();
   const [drafts] = useState(() => new KeptDrafts());
   useEffect(() => {
-    addEventListener('pagehide', drafts.storeNow);
+    const listening = new AbortController();
+    addEventListener('pagehide', drafts.storeNow, listening);
+    addEventListener('keydown', ({ key }) => ENDING_KEY.test(key) && drafts.storeNow(), listening);
     return () => {
-      removeEventListener('pagehide', drafts.storeNow);
+      listening.abort();
       drafts.release();
     };
   }, [drafts]);
