@@ -38,7 +38,22 @@ export function emphasis(parser: Parser): void {
       // A single asterisk may be a footnote's sign, and underscores may be part of a name.
       if (!canSplitWord || run.length < 2) return run;
       if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;
-      return { ...run, can_open: /\S/.test(after), can_close: /\S/.test(before) };
+      // Two asterisks that can both open and close never pair with a single one, such as that of a product.
+      return this.isInBold()
+        ? { ...run, can_open: /\S/.test(after), can_close: canClose(before, after) }
+        : { ...run, can_open: canOpen(after), can_close: /[^\s、]/.test(before) };
+    }
+
+    private isInBold(): boolean {
+      let isBold = false;
+      let next = 0;
+      for (const [index, { marker, length = 0, open, close }] of this.delimiters.entries()) {
+        // Each asterisk of a run has an entry.
+        if (marker !== ASTERISK || length < 2 || index < next) continue;
+        isBold = isBold ? !close : Boolean(open);
+        next = index + length;
+      }
+      return isBold;
     }
 
     private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run, start: number): Run {
@@ -48,6 +63,16 @@ export function emphasis(parser: Parser): void {
       return { ...run, can_close: run.can_close && (run.can_open || hasOpener) };
     }
   };
+}
+
+/** Not in "注：*、**、***分别表示" and "张**、李**". */
+export function canOpen(after: string): boolean {
+  return /[^\s、，。；：！？）》」』】”’]/.test(after);
+}
+
+/** Not in "*p<0.05，**p<0.01". */
+export function canClose(before: string, after: string): boolean {
+  return /[^\s、]/.test(before) && !(/[，；]/.test(before) && /[a-z\d]/i.test(after));
 }
 
 function anyOf(...patterns: RegExp[]): RegExp {

@@ -1,6 +1,6 @@
 /* Repairs the end of a text after the block structure is known, so that code and finished paragraphs stay untouched. */
 import type { MarkdownIt, StateCore, Token } from 'markdown-it';
-import { isProduct } from './emphasis-rules.ts';
+import { canClose, canOpen, isProduct } from './emphasis-rules.ts';
 import { settingsOf } from './render-settings.ts';
 
 /** The patterns below take more than linear time, and run with every token. */
@@ -95,8 +95,8 @@ function emphasisClosers(markup: string): string {
     const isTimes = run.startsWith('*') && isProduct(run, before, after);
     // A product within a bold text does not end that.
     if (isTimes && run.length === 1 && closers.startsWith('**')) continue;
-    if (closers.startsWith(run) && /\S/.test(before)) closers = closers.slice(run.length);
-    else if (/\S/.test(after) && !isTimes) closers = run + closers;
+    if (closers.startsWith(run) && canClose(before, after)) closers = closers.slice(run.length);
+    else if (canOpen(after) && !isTimes) closers = run + closers;
   }
   return closers;
 }
