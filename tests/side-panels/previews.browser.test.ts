@@ -194,12 +194,12 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await row('三季度区域毛利').isVisible()).toBe(false);
   await row('未付款').first().waitFor();
 
-  const chartNotice = page.getByText('文件中的图表无法在这里显示');
+  const chartNotice = page.getByText('文件中的部分图表、图片或图形无法在这里显示');
   expect(await chartNotice.count()).toBe(0);
   await show('chart.xlsx', edited(fixture('margin.xlsx'), {}, ['xl/charts/chart1.xml']));
   await chartNotice.waitFor();
   await row('华东').first().waitFor();
-  await show('chart.docx', edited(fixture('report.docx'), {}, ['word/charts/chart1.xml']));
+  await show('process.docx', edited(fixture('report.docx'), {}, ['word/diagrams/data1.xml']));
   await frame.getByText('三季度区域毛利报告').waitFor();
   await chartNotice.waitFor();
 

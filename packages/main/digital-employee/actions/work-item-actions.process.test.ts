@@ -226,6 +226,14 @@ it('removes a worktree with submodules, unless one has commits of its own', asyn
   git(path, 'submodule', '--quiet', 'update', '--init');
   store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
 
+  const copy = join(path, 'copy');
+  git(path, 'clone', '--quiet', library, copy);
+  git(path, 'add', 'copy');
+  git(path, 'commit', '--quiet', '--message', 'Add a copy');
+  expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining('单独的 Git 仓库') });
+  rmSync(copy, { recursive: true });
+  git(path, 'reset', '--quiet', '--hard', 'HEAD~1');
+
   git(join(path, 'library'), 'commit', '--quiet', '--allow-empty', '--message', 'Only here');
   git(path, 'commit', '--quiet', '--all', '--message', 'Use it');
   expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining('子模块有未推送的提交') });

@@ -5,6 +5,7 @@ import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { presentedFiles } from '../delivery/delivery-record.ts';
+import { findEmbeddedRepositories } from '../project/embedded-repositories.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 import {
@@ -41,6 +42,12 @@ export async function removeWorkItemWorktree(
     throw new Error(`Worktree 有未提交修改，请先处理后再清理：${listOfFiles(uncommitted)}（位于 ${path}）`);
   }
   await requireCommitsOnBranches(path);
+  const embedded = await findEmbeddedRepositories(path);
+  if (embedded.length > 0) {
+    throw new Error(
+      `Worktree 中有单独的 Git 仓库，其中的文件只存在于此，请先移走后再清理：${listOfFiles(embedded)}（位于 ${path}）`,
+    );
+  }
   // Git removes a checkout that is never clean only by force.
   const isClean = (await runGit(path, ['status', '--porcelain', '--ignore-submodules=none'])) === '';
   const force = (await hasSubmodules(path)) || !isClean ? ['--force'] : [];

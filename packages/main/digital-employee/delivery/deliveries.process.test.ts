@@ -295,6 +295,27 @@ test('a branch to which somebody else has pushed goes back to the employee', asy
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
+test('a repository that the employee has made in the worktree is not delivered without its files', async () => {
+  const { worktree, inWorktree, run, requests } = await runningItem();
+  const site = join(worktree, '网站');
+  inWorktree('init', '--quiet', site);
+  writeFileSync(join(site, 'index.html'), 'a');
+  const commit = (folder: string) => {
+    inWorktree('-C', folder, 'add', '--all');
+    const author = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com'];
+    inWorktree('-C', folder, ...author, 'commit', '--quiet', '--message', 'Add the site');
+  };
+  for (const folder of [site, worktree]) commit(folder);
+  const error = expect.stringMatching(/^网站 是单独的 Git 仓库/);
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
+
+  rmSync(join(site, '.git'), { recursive: true });
+  inWorktree('rm', '--quiet', '--cached', '网站');
+  commit(worktree);
+  const { branchName } = await run(SUMMARY);
+  expect(requests.git('show', `${branchName}:网站/index.html`)).toBe('a');
+});
+
 test('a commit that the employee has amended replaces the earlier one in the request', async () => {
   const { inWorktree, worktree, write, run, requests } = await runningItem();
   write('password');

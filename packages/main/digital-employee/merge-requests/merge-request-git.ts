@@ -1,5 +1,6 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
+import { findEmbeddedRepositories } from '../project/embedded-repositories.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
@@ -86,6 +87,7 @@ export class GitMergeRequests implements MergeRequestProvider {
         Promise.reject(refusalOf(error)),
       );
     };
+    await requireOwnFiles(worktree);
     await requirePushedSubmodules(worktree, item.detail.baseCommitSha);
     try {
       await push();
@@ -167,6 +169,15 @@ function refusalOf(error: unknown): unknown {
   // A hook says on its standard output which of the project's checks has failed.
   const reason = [error.output, error.message].filter(Boolean).join('\n');
   return new RefusedError(reason, '推送被拒绝。请继续执行，由员工处理后自动交付');
+}
+
+/** Throws when the request would lack the files of a folder. */
+async function requireOwnFiles(worktree: string): Promise<void> {
+  const found = await findEmbeddedRepositories(worktree);
+  if (found.length === 0) return;
+  throw new UndeliverableError(
+    `${found.join('、')} 是单独的 Git 仓库，提交中只有指向它的链接，没有其中的文件。请删除其中的 .git，用 git rm --cached 移除该链接，重新添加并提交这些文件，再继续执行`,
+  );
 }
 
 /**

@@ -20,9 +20,12 @@ export async function uncompressedPackage(
   return packageOf(parts);
 }
 
-/** Whether the file has charts, which the previews of workbooks and documents leave out. False for the old formats. */
-export function hasCharts(bytes: Uint8Array<ArrayBuffer>): boolean {
-  return isZip(bytes) && new ZipArchive(bytes).entries.some(({ name }) => /^(?:xl|word)\/charts\/[^/]+$/.test(name));
+/** What the previews of workbooks and documents leave out. Pictures are missing only in workbooks. */
+const OMITTED_PARTS = /^(?:xl\/(?:charts|diagrams|media)|word\/(?:charts|diagrams))\/[^/]+$/;
+
+/** False for the old formats. */
+export function hasOmittedDrawings(bytes: Uint8Array<ArrayBuffer>): boolean {
+  return isZip(bytes) && new ZipArchive(bytes).entries.some(({ name }) => OMITTED_PARTS.test(name));
 }
 
 export async function partsOf(bytes: Uint8Array<ArrayBuffer>): Promise<PackageParts> {

@@ -1,7 +1,7 @@
 import { memo, useState } from 'react';
 import { cn } from '../../../shell/base/class-names.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
-import { hasCharts } from '../formats/office-package.ts';
+import { hasOmittedDrawings } from '../formats/office-package.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import type { Sheet } from '../formats/workbook.ts';
 import type { WorkbookReply } from '../formats/workbook-worker.ts';
@@ -22,7 +22,7 @@ export async function read(source: PreviewSource) {
     ? await source.head(MAX_TEXT_BYTES)
     : { bytes: await source.bytes(), complete: true };
   source.signal.throwIfAborted();
-  const withoutCharts = hasCharts(bytes);
+  const lacksDrawings = hasOmittedDrawings(bytes);
   const worker = new Worker(new URL('../formats/workbook-worker.ts', import.meta.url), { type: 'module' });
   const { data } = await new Promise<MessageEvent<WorkbookReply>>((resolve, reject) => {
     source.signal.addEventListener('abort', () => reject(source.signal.reason));
@@ -32,10 +32,10 @@ export async function read(source: PreviewSource) {
   }).finally(() => worker.terminate());
   if ('reason' in data) throw new PreviewFailure(data.reason, { cause: data.cause });
   if (data.sheets.every(({ rows }) => rows.length === 0)) throw new PreviewFailure('blank');
-  return <WorkbookView key="workbook" sheets={data.sheets} withoutCharts={withoutCharts} />;
+  return <WorkbookView key="workbook" sheets={data.sheets} lacksDrawings={lacksDrawings} />;
 }
 
-function WorkbookView({ sheets, withoutCharts }: { sheets: Sheet[]; withoutCharts: boolean }) {
+function WorkbookView({ sheets, lacksDrawings }: { sheets: Sheet[]; lacksDrawings: boolean }) {
   const { t } = useTranslation();
   const firstFilled = sheets.find(({ rows }) => rows.length > 0);
   const [shownName, setShownName] = useState(firstFilled?.name);
@@ -48,7 +48,7 @@ function WorkbookView({ sheets, withoutCharts }: { sheets: Sheet[]; withoutChart
         <p className="grid flex-1 place-items-center text-ink-3 text-row">{t('filePreview.emptySheet')}</p>
       )}
       {!shown?.complete && <PreviewNotice>{t('filePreview.onlyStart')}</PreviewNotice>}
-      {withoutCharts && <PreviewNotice>{t('filePreview.chartsMissing')}</PreviewNotice>}
+      {lacksDrawings && <PreviewNotice>{t('filePreview.drawingsMissing')}</PreviewNotice>}
       {sheets.length > 1 && (
         <div className="flex shrink-0 gap-1 overflow-x-auto border-line border-t p-1.5">
           {sheets.map((sheet) => (

@@ -1,7 +1,7 @@
 import { renderAsync } from 'docx-preview';
 import { colorOf } from '../../../shell/base/theme-tokens.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
-import { hasCharts } from '../formats/office-package.ts';
+import { hasOmittedDrawings } from '../formats/office-package.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import { prepareDocument } from '../formats/word-document.ts';
 import { writeNumbers } from '../formats/word-numbering.ts';
@@ -62,7 +62,13 @@ export async function read(source: PreviewSource) {
   }
   const width = Math.max(...pages.map((page) => Number.parseFloat(page.style.width))) * PX_PER_POINT;
   return (
-    <DocumentView key="document" name={source.name} content={content} width={width} withoutCharts={hasCharts(bytes)} />
+    <DocumentView
+      key="document"
+      name={source.name}
+      content={content}
+      width={width}
+      lacksDrawings={hasOmittedDrawings(bytes)}
+    />
   );
 }
 
@@ -70,10 +76,10 @@ interface DocumentViewProps {
   name: string;
   content: Element;
   width: number;
-  withoutCharts: boolean;
+  lacksDrawings: boolean;
 }
 
-function DocumentView({ name, content, width, withoutCharts }: DocumentViewProps) {
+function DocumentView({ name, content, width, lacksDrawings }: DocumentViewProps) {
   const { t } = useTranslation();
   return (
     <div className="flex h-full flex-col">
@@ -82,7 +88,7 @@ function DocumentView({ name, content, width, withoutCharts }: DocumentViewProps
           {(scale) => <DocumentFrame title={name} content={content} styles={STYLES} scale={scale} keepsPlace />}
         </ZoomArea>
       </div>
-      {withoutCharts && <PreviewNotice>{t('filePreview.chartsMissing')}</PreviewNotice>}
+      {lacksDrawings && <PreviewNotice>{t('filePreview.drawingsMissing')}</PreviewNotice>}
     </div>
   );
 }

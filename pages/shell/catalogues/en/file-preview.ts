@@ -25,7 +25,7 @@ export const filePreview: Translated<typeof zh> = {
   zoomToFit: 'Fit to window',
   page: 'Page {{n}}',
   slidesMissing: 'Slides that cannot be shown: {{n}}',
-  chartsMissing: 'The charts in this file cannot be shown here',
+  drawingsMissing: 'Some charts, pictures or drawings in this file cannot be shown here',
   emptySheet: 'This sheet is empty',
   archiveSummary: 'Files: {{n}}, unpacked size: {{size}}',
   noSubject: '(No subject)',

@@ -22,7 +22,7 @@ export const filePreview = {
   zoomToFit: '适合窗口',
   page: '第 {{n}} 页',
   slidesMissing: '有 {{n}} 张幻灯片无法显示',
-  chartsMissing: '文件中的图表无法在这里显示',
+  drawingsMissing: '文件中的部分图表、图片或图形无法在这里显示',
   emptySheet: '此工作表没有内容',
   archiveSummary: '{{n}} 个文件，解压后 {{size}}',
   noSubject: '（无主题）',
