@@ -1,3 +1,4 @@
+import { MCP_INPUT_PREFIX } from '@velmor/shared/mcp-variables';
 import type { Variables } from './server-environment.ts';
 
 /**
@@ -33,6 +34,19 @@ export function secretValues(variables: Variables): string[] {
   return Object.entries(variables).flatMap(([name, value]) =>
     value && /(_TOKEN|_KEY|_SECRET|_PASSWORD)$|^VELMOR_(MCP_INPUT|PROVIDER_KEY)_/i.test(name) ? [value] : [],
   );
+}
+
+/**
+ * The same for what the agent's tools return. What the user has typed for an MCP server, such as a host or an e-mail address,
+ * also stands in their files, which the agent must read as they are. So it is a secret only beside the variable's name.
+ */
+export function secretOutputs(variables: Variables): string[] {
+  const entries = Object.entries(variables);
+  const isTyped = ([name]: [string, unknown]) => name.startsWith(MCP_INPUT_PREFIX);
+  return [
+    ...secretValues(Object.fromEntries(entries.filter((entry) => !isTyped(entry)))),
+    ...entries.filter(isTyped).map(([name, value]) => `${name}=${value}`),
+  ];
 }
 
 /** For the text of a foreign error, which may repeat anything. */

@@ -5,7 +5,7 @@ import type { PromptBody, PromptPart } from '@velmor/shared/agent-server/prompt'
 import type { QuestionRequest } from '@velmor/shared/agent-server/question';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Configuration } from '../configuration/configuration-contract.ts';
-import { secretValues, withoutSecrets } from '../environment/child-environment.ts';
+import { secretOutputs, withoutSecrets } from '../environment/child-environment.ts';
 import { requireFolder } from '../files/confinement.ts';
 import { newId, newMessageId } from '../identifiers.ts';
 import { sessionBusy, sessionNotFound, shuttingDown } from '../refusal.ts';
@@ -214,6 +214,6 @@ class Runs implements RunManager {
   }
 
   private secretsOf({ providers }: Configuration): string[] {
-    return [...secretValues(this.needs.variables), ...[...providers.values()].flatMap(({ apiKey }) => apiKey ?? [])];
+    return [...secretOutputs(this.needs.variables), ...[...providers.values()].flatMap(({ apiKey }) => apiKey ?? [])];
   }
 }

@@ -59,6 +59,13 @@ test('a command sees no secret, and one that digs a secret up cannot show it', a
   expect(secrets.filter((secret) => shown.includes(secret))).toEqual([]);
 });
 
+test('what the user has typed for an MCP server stays readable in their own files', async () => {
+  const settings = 'host=db.example.com';
+  const agent = await startAgent({ variables: { VELMOR_MCP_INPUT_A: 'db.example.com' }, files: { settings } });
+  const results = await agent.results(bash('cat settings'), { call: 'read', input: { filePath: 'settings' } });
+  expect(results).toEqual([settings, `1\t${settings}`]);
+});
+
 test('the files that a command touched are announced after its result', async () => {
   const agent = await startAgent({ files: { same: '', changed: '', 'old/gone': '' } });
   await agent.results(bash('echo x > changed; rm old/gone; mkdir new node_modules; touch new/made node_modules/x'));
