@@ -333,10 +333,10 @@ export interface PageViewEvents {
    */
   'drawing-changed': undefined;
   /**
-   * Comes after "text-entered" when neither "back" nor "forward" could restore the user's text: it is in an editor, or in a
-   * form that a script has drawn.
+   * Comes after "text-entered" when the user would miss the text after "back" and "forward": it is in an editor, in a text
+   * area, or in several fields.
    */
-  'unrestorable-text': undefined;
+  'form-text-entered': undefined;
   /** "Back" or "forward" has led to a page whose fields get back what the user had entered. Comes after "did-navigate". */
   'text-restored': undefined;
   /** A script of the page calls a server, or sends a message through a web socket. */

@@ -193,7 +193,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
     screen.on('effect', (effect) => this.emit('effect', effect));
     screen.on('drawing-changed', () => this.emit('drawing-changed'));
-    screen.on('unrestorable-text', () => this.emit('unrestorable-text'));
+    screen.on('form-text-entered', () => this.emit('form-text-entered'));
     screen.on('print-refused', () => this.emit('print-refused'));
     await Promise.all([
       frames.setUp(),

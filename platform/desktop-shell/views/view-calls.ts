@@ -55,10 +55,10 @@ export type FrameReport =
   | { playing: true }
   | { printing: true }
   /**
-   * The user has chosen something in a field, has changed something that no field of the page shows, or has written
-   * something that is gone when they come back to the page.
+   * The user has chosen something in a field, has changed something that no field of the page shows, or has written into a
+   * form or an editor and not only into a search.
    */
-  | { changed: 'field' | 'drawing' | 'unrestorable-text' };
+  | { changed: 'field' | 'drawing' | 'form' };
 
 export type ViewInput =
   /** At the coordinates of the view's element. */

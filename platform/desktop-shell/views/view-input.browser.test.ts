@@ -379,7 +379,7 @@ test.each(PLACES)(
       place,
     );
     const events: string[] = [];
-    for (const name of ['text-entered', 'drawing-changed', 'unrestorable-text'] as const) {
+    for (const name of ['text-entered', 'drawing-changed', 'form-text-entered'] as const) {
       view.on(name, () => events.push(name));
     }
     const after = async (text: string) => {
@@ -391,41 +391,38 @@ test.each(PLACES)(
     expect(await after('radio')).toEqual(['text-entered']);
     await clickRow(2);
     await page.keyboard.press('x');
-    expect(await after('typed')).toEqual(['text-entered']);
+    expect(await after('typed')).toEqual(['text-entered', 'form-text-entered']);
     for (const row of [3, 4]) {
       await clickRow(row);
       await page.keyboard.press('x');
-      expect(await after('drawn')).toEqual(['text-entered', 'text-entered', 'drawing-changed', 'unrestorable-text']);
+      expect(await after('drawn')).toEqual(['text-entered', 'text-entered', 'drawing-changed', 'form-text-entered']);
     }
   },
 );
 
-test.each(ALL_PLACES)('a text in %s that is gone after "back" is told from one that is restored', async (place) => {
+const CELL = `<p onclick="innerHTML = '<input onblur=remove()>'; firstChild.focus()"></p>`;
+
+test.each([
+  ['a search and a filter', '<input type="search"><input>', false],
+  ['two fields', '<input><input>', true],
+  ['two cells of a table', CELL + CELL, true],
+  ['a search and a text area', '<input type="search"><textarea></textarea>', true],
+  ['a filter and an editor', '<input><div contenteditable></div>', true],
+])('what the user has typed into %s', async (_, fields, isForm) => {
   const { page, view, clickRow, hears } = await show(
-    `<textarea></textarea><div contenteditable></div>
-    <form autocomplete="off"><textarea></textarea></form>
-    <script>
-      const drawn = ['<input>', '<input type="search">', '<input>'];
-      document.onreadystatechange = () => {
-        if (document.readyState === 'complete') document.body.insertAdjacentHTML('beforeend', drawn.join(''));
-      };
-      onchange = null;
-      onkeyup = ({ key }) => say(key);
-    </script>`,
-    place,
+    `${fields}<script>onchange = null; onkeyup = ({ key }) => say(key)</script>`,
+    'a frame of another site',
   );
-  const lost: number[] = [];
-  let row = 0;
-  view.on('unrestorable-text', () => lost.push(row));
-  const typed: string[] = [];
-  for (row of [0, 3, 4, 5, 2, 1]) {
-    await clickRow(row);
-    await page.keyboard.press(String(row));
-    await hears(...typed, String(row));
-    typed.push(String(row));
-  }
-  // A single field may be a filter. What a script has written, "back" does not write again.
-  expect(lost).toEqual(place === WRITTEN ? [0, 3, 5, 2, 1] : [5, 2, 1]);
+  let count = 0;
+  view.on('form-text-entered', () => (count += 1));
+  await clickRow(0);
+  await page.keyboard.press('a');
+  await hears('a');
+  expect(count).toBe(0);
+  await clickRow(1);
+  await page.keyboard.press('b');
+  await hears('a', 'b');
+  expect(count).toBe(Number(isForm));
 });
 
 test.each(PLACES)('Tab goes through %s and then leaves the view, in both directions', async (place) => {

@@ -44,7 +44,7 @@ interface ScreenEvents {
   used: undefined;
   'text-entered': undefined;
   'drawing-changed': undefined;
-  'unrestorable-text': undefined;
+  'form-text-entered': undefined;
   'print-refused': undefined;
 }
 
@@ -257,7 +257,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       this.emit('effect', report);
     } else if ('printing' in report) this.emit('print-refused');
     else if ('changed' in report) {
-      this.emit(report.changed === 'unrestorable-text' ? 'unrestorable-text' : 'text-entered');
+      this.emit(report.changed === 'form' ? 'form-text-entered' : 'text-entered');
       if (report.changed === 'drawing') this.emit('drawing-changed');
     } else this.showPopup(report.popup, from);
   }

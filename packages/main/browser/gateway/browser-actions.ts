@@ -128,10 +128,10 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
     const tabId = required('tabId', params.tabId);
     if (!scopes.resolveScopeViewManager(params).switchTab(tabId, params.sessionId)) fail('tab not found');
   });
-  serve('browser:holdsUnrestorableText', (params) => {
+  serve('browser:holdsFormText', (params) => {
     const tabId = required('tabId', params.tabId);
     const inputs = registry.list().flatMap(({ viewManager }) => viewManager.recordOf(tabId)?.input ?? []);
-    return { holdsText: inputs.some((input) => input.hasUnsavedEdits || input.hasUnrestorableText) };
+    return { holdsText: inputs.some((input) => input.hasUnsavedEdits || input.hasFormText) };
   });
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;

@@ -13,8 +13,8 @@ export class PageInput {
   calledAt = 0;
   /** Part of the user's input is in no field of the page, so nobody can see whether the page still needs it. */
   hasDrawing = false;
-  /** The user would miss some of the text when they leave the page and come back. The browser restores ordinary fields. */
-  hasUnrestorableText = false;
+  /** The user has written into a form or an editor, and not only into a search or a filter. */
+  hasFormText = false;
   /** The page shows edits of the user that are not in its file, because no save was possible when they left edit mode. */
   hasUnsavedEdits = false;
   /** For which uses of the page the agent has been told of the user's text. It may now repeat them. */
@@ -36,7 +36,7 @@ export class PageInput {
     this.hasUserText = false;
     this.hasAgentText = false;
     this.hasDrawing = false;
-    this.hasUnrestorableText = false;
+    this.hasFormText = false;
     this.hasUnsavedEdits = false;
   }
 }

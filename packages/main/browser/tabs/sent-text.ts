@@ -33,7 +33,7 @@ const STATE_OF_FIELDS = `() => {
  */
 export async function hasSentText(
   page: Pick<PageView, 'runScript'>,
-  { typedAt, calledAt, hasDrawing, hasUnrestorableText, hasUnsavedEdits, hasUserText }: PageInput,
+  { typedAt, calledAt, hasDrawing, hasFormText, hasUnsavedEdits, hasUserText }: PageInput,
 ): Promise<boolean> {
   // Neither is in a field of the page.
   if (hasDrawing || hasUnsavedEdits) return false;
@@ -42,7 +42,7 @@ export async function hasSentText(
   const state = await Promise.race([answer, sleep(ANSWER_LIMIT_MS, 'filled', { ref: false })]);
   if (state === 'filled') return false;
   // Mind maps and page builders remove an editor's element when the user has finished a text.
-  if (state === 'none' && !hasUnrestorableText) return true;
+  if (state === 'none' && !hasFormText) return true;
   // Where only the agent has written, nobody misses what is in no field any more.
   return calledAt >= typedAt || !hasUserText;
 }
@@ -54,6 +54,6 @@ export async function forgetSentText(tab: BrowserTabRecord): Promise<void> {
   if (!tab.holdsUnsentText || !page || !(await hasSentText(page, input))) return;
   if (input.typedAt !== typedAt) return;
   input.hasUserText = false;
-  input.hasUnrestorableText = false;
+  input.hasFormText = false;
   input.hasAgentText = false;
 }

@@ -74,8 +74,8 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     page.on('drawing-changed', () => {
       tab.input.hasDrawing = true;
     }),
-    page.on('unrestorable-text', () => {
-      tab.input.hasUnrestorableText = true;
+    page.on('form-text-entered', () => {
+      tab.input.hasFormText = true;
     }),
     page.on('text-restored', () => tab.input.noteUserText(0)),
     page.on('server-called', () => {

@@ -8,7 +8,7 @@ export async function holdsUnsentText(where: { tabId?: string; sessionId?: strin
   return (await callQuietly('browser:holdsUnsentText', where))?.data?.holdsText === true;
 }
 
-/** Whether this tab's page holds a text that is gone when the user leaves it and comes back. */
-export async function holdsUnrestorableText(tabId: string): Promise<boolean> {
-  return (await callQuietly('browser:holdsUnrestorableText', { tabId }))?.data?.holdsText === true;
+/** Whether the user has written more into this tab's page than a search, which nobody misses after "back". */
+export async function holdsFormText(tabId: string): Promise<boolean> {
+  return (await callQuietly('browser:holdsFormText', { tabId }))?.data?.holdsText === true;
 }

@@ -28,7 +28,7 @@ async function editing(firstPick: unknown = success(PICKED)) {
     ...Object.fromEntries(handlers),
     'browser:editPickElement': () => picks.shift() ?? lateAnswer().handler(),
     'browser:holdsUnsentText': () => answers.HoldsUnsentText?.() ?? success({ holdsText: false }),
-    'browser:holdsUnrestorableText': (params) => {
+    'browser:holdsFormText': (params) => {
       const { tabId } = params as { tabId: string };
       return success({ holdsText: unsavedTabs.has(tabId) });
     },

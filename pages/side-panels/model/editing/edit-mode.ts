@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
-import { holdsUnrestorableText, holdsUnsentText } from '../browser/unsent-text.ts';
+import { holdsFormText, holdsUnsentText } from '../browser/unsent-text.ts';
 import type { PanelScope } from '../panel-scope.ts';
 
 const AUTO_SAVE_INTERVAL_MS = 250;
@@ -140,8 +140,8 @@ export class EditMode {
     const context = this.context?.tabId === tabId ? this.context : null;
     // A reload is the way out of a file that has changed outside.
     const discard = action === 'reload' && context?.cannotSave === true;
-    // A reload empties ordinary fields too. On the way back to a page, the browser fills them in again.
-    const asks = discard || (!context && (action === 'reload' || (await holdsUnrestorableText(tabId))));
+    // Searches are often followed by "back".
+    const asks = discard || (!context && (action === 'reload' || (await holdsFormText(tabId))));
     if (asks && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
     return !context || this.exitEditMode({ discard });
   }

@@ -28,10 +28,8 @@ const CHOICE = 'input[type="radio"], input[type="checkbox"], select';
 const NO_CARET = `:root, :read-write { caret-color: transparent !important }
   :read-write:focus { outline: none !important }`;
 
-/** The text fields that were in the document's source. */
-const parsedFields = new WeakSet<Element>();
-/** The last field outside those in which the user has typed. */
-let typedField: HTMLInputElement | HTMLTextAreaElement | null = null;
+/** The text field in which the user has typed last, with the element around it. Tables remove the field after each cell. */
+let typed: { field: HTMLInputElement; parent: Element | null } | null = null;
 let reportedField: Field | null = null;
 let lastKey: KeyboardEvent | null = null;
 let listening = new AbortController();
@@ -53,18 +51,11 @@ function listen(): void {
   reportVideos();
   reportDrags();
   reportChanges();
-  // The scripts that draw a page mostly run after this.
-  document.addEventListener('readystatechange', rememberFields, { signal: listening.signal });
   on('beforeprint', () => report({ printing: true }));
   on('keydown', leaveFullScreen);
   on('keydown', (event) => {
     if (event.key === 'Tab' || isReloadKey(event)) lastKey = event;
   });
-}
-
-function rememberFields(): void {
-  if (document.readyState !== 'interactive') return;
-  for (const field of document.querySelectorAll('input, textarea')) parsedFields.add(field);
 }
 
 function on<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => unknown): void {
@@ -272,22 +263,22 @@ function reportChanges(): void {
     if (!event.isTrusted || !(place instanceof HTMLElement)) return;
     const isDrawing = isOnlyForKeys(place);
     if (isDrawing) report({ changed: 'drawing' });
-    if (isDrawing || place.isContentEditable || isInDrawnForm(place)) report({ changed: 'unrestorable-text' });
+    if (isDrawing || place.isContentEditable || isInForm(place)) report({ changed: 'form' });
   });
 }
 
 /**
- * Whether "back" would leave this field empty. The browser restores those of the document's source, unless they forbid it.
- * A single field is mostly a search or a filter, which nobody misses.
+ * Whether the user would miss what stands in the fields. A single one is mostly a search or a filter. On the way back, the
+ * browser restores only some forms, and of others the text without the script's knowledge of it.
  */
-function isInDrawnForm(place: HTMLElement): boolean {
-  const isField = place instanceof HTMLInputElement || place instanceof HTMLTextAreaElement;
-  if (!isField || place.matches('[type="search"], [role="searchbox"], [role="combobox"]')) return false;
-  const isRestored = parsedFields.has(place) && place.autocomplete !== 'off' && place.form?.autocomplete !== 'off';
-  if (isRestored) return false;
-  const hasOther = typedField !== place && typedField?.isConnected === true && typedField.value !== '';
-  typedField = place;
-  return hasOther || place instanceof HTMLTextAreaElement;
+function isInForm(place: HTMLElement): boolean {
+  if (place.matches('[type="search"], [role="searchbox"], [role="combobox"]')) return false;
+  if (place instanceof HTMLTextAreaElement) return true;
+  if (!(place instanceof HTMLInputElement)) return false;
+  const [last, parent] = [typed, place.parentElement];
+  typed = { field: place, parent };
+  if (!last || last.field === place) return false;
+  return last.field.isConnected ? last.field.value !== '' : last.parent !== parent && last.parent?.isConnected === true;
 }
 
 /** Most code editors draw their text themselves, and take the keys in an element that nobody sees. */
