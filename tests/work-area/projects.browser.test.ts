@@ -82,17 +82,13 @@ it('types into the composer after a project was created or chosen', async () => 
   const typed = page.locator('[contenteditable]:focus');
   const picker = page.getByRole('main').locator('[aria-haspopup="menu"]');
 
-  await typed.waitFor();
-  await page.keyboard.type('Write a');
   await sidebar.root.getByRole('button', { name: '新建任务区' }).click();
   await page.keyboard.type('Report');
   await page.keyboard.press('Enter');
   await sidebar.dialog.waitFor({ state: 'detached' });
   await typed.waitFor();
-  // A task that was begun moves there.
-  await picker.filter({ hasText: 'Report' }).waitFor();
   // On a button, the first space would press it.
-  await page.keyboard.type(' report');
+  await page.keyboard.type('Write a report');
   await expect.poll(() => typed.innerText()).toBe('Write a report');
 
   await sidebar.workspaceRow(other.id).click();

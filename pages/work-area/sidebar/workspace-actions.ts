@@ -1,6 +1,5 @@
 import type { CronJob } from '@velmor/shared/actions/cron';
 import { i18n } from '../../shell/base/translation.ts';
-import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { forgetWorkspace, renameWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
@@ -45,8 +44,6 @@ export class WorkspaceActions {
       await loadWorkspaces();
       setSelectedSessionId(null);
       await this.navigation.selectAndLoad(workspaceId);
-      // Whoever creates a project beside a written task wants it there.
-      dispatchWindowEvent('composer:chooseWorkspace', workspaceId);
     } catch (error) {
       rendererLogger.error('[WorkSidebar] Failed to create workspace:', error);
       throw error;
