@@ -226,17 +226,20 @@ it('removes a worktree with submodules, unless one has commits of its own', asyn
   git(path, 'submodule', '--quiet', 'update', '--init');
   store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
 
-  const copy = join(path, 'copy');
-  git(path, 'clone', '--quiet', library, copy);
-  git(path, 'add', 'copy');
-  git(path, 'commit', '--quiet', '--message', 'Add a copy');
-  expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining('单独的 Git 仓库') });
-  rmSync(copy, { recursive: true });
-  git(path, 'reset', '--quiet', '--hard', 'HEAD~1');
+  const site = join(path, 'site');
+  git(path, 'init', '--quiet', site);
+  git(site, 'commit', '--quiet', '--allow-empty', '--message', 'Only here');
+  git(path, 'add', 'site');
+  git(path, 'commit', '--quiet', '--message', 'Add a site');
+  expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining(`${site} 是子模块`) });
+  rmSync(site, { recursive: true });
+  // One that exists elsewhere too does not hold up the clean-up.
+  git(path, 'clone', '--quiet', library, site);
+  git(path, 'commit', '--quiet', '--all', '--message', 'Use a copy');
 
   git(join(path, 'library'), 'commit', '--quiet', '--allow-empty', '--message', 'Only here');
   git(path, 'commit', '--quiet', '--all', '--message', 'Use it');
-  expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining('子模块有未推送的提交') });
+  expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining('有未推送的提交') });
   git(join(path, 'library'), 'push', '--quiet', 'origin', 'HEAD:refs/heads/fix');
 
   writeFileSync(join(project, '.git/worktrees', basename(path), 'modules/library/info/exclude'), '*.log');

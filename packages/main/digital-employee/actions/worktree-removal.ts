@@ -5,8 +5,8 @@ import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { presentedFiles } from '../delivery/delivery-record.ts';
-import { findEmbeddedRepositories } from '../project/embedded-repositories.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
+import { findInnerRepositories } from '../project/inner-repositories.ts';
 import { runGit } from '../project/run-git.ts';
 import {
   findBoardsOfUser,
@@ -19,8 +19,8 @@ import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
 const REMOVAL_LIMIT_MS = 10 * 60_000;
-/** Names a commit that only this checkout of a submodule has. */
-const FIND_OWN_COMMIT = 'git log --max-count=1 --format=%H --all --not --remotes --tags';
+/** Names a commit that only this repository has. */
+const FIND_OWN_COMMIT = ['log', '--max-count=1', '--format=%H', '--all', '--not', '--remotes', '--tags'];
 
 /**
  * Removes an item's worktree and keeps its branch.
@@ -42,15 +42,9 @@ export async function removeWorkItemWorktree(
     throw new Error(`Worktree 有未提交修改，请先处理后再清理：${listOfFiles(uncommitted)}（位于 ${path}）`);
   }
   await requireCommitsOnBranches(path);
-  const embedded = await findEmbeddedRepositories(path);
-  if (embedded.length > 0) {
-    throw new Error(
-      `Worktree 中有单独的 Git 仓库，其中的文件只存在于此，请先移走后再清理：${listOfFiles(embedded)}（位于 ${path}）`,
-    );
-  }
   // Git removes a checkout that is never clean only by force.
   const isClean = (await runGit(path, ['status', '--porcelain', '--ignore-submodules=none'])) === '';
-  const force = (await hasSubmodules(path)) || !isClean ? ['--force'] : [];
+  const force = (await holdsRepositories(path)) || !isClean ? ['--force'] : [];
   recheck();
   await runGit(project, ['worktree', 'remove', ...force, path], { timeoutMs: REMOVAL_LIMIT_MS }).catch((error) => {
     // Such as files that a container has written as root.
@@ -134,13 +128,14 @@ async function requireCommitsOnBranches(worktree: string): Promise<void> {
 }
 
 /**
- * Whether submodules are checked out. Git then removes the worktree only by force, because their repositories go with it.
+ * Whether other repositories are checked out inside. Git then removes the worktree only by force, because they go with it.
  * Throws when one has commits that would be lost.
  */
-async function hasSubmodules(worktree: string): Promise<boolean> {
-  const inEach = (command: string) => runGit(worktree, ['submodule', '--quiet', 'foreach', '--recursive', command]);
-  // It fails in a project that contains a repository without naming it as a submodule.
-  if ((await inEach('pwd').catch(() => '')) === '') return false;
-  if ((await inEach(FIND_OWN_COMMIT)) !== '') throw new Error('Worktree 的子模块有未推送的提交，请先推送后再清理');
-  return true;
+async function holdsRepositories(worktree: string): Promise<boolean> {
+  const found = await findInnerRepositories(worktree);
+  for (const folder of found) {
+    if ((await runGit(folder, FIND_OWN_COMMIT)) === '') continue;
+    throw new Error(`${folder} 是子模块或单独的 Git 仓库，有未推送的提交，请先推送或移走后再清理`);
+  }
+  return found.length > 0;
 }

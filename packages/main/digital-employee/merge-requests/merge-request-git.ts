@@ -1,7 +1,7 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
-import { findEmbeddedRepositories } from '../project/embedded-repositories.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
+import { findNewLinks } from '../project/inner-repositories.ts';
 import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure, runProgram } from '../project/run-program.ts';
@@ -87,7 +87,7 @@ export class GitMergeRequests implements MergeRequestProvider {
         Promise.reject(refusalOf(error)),
       );
     };
-    await requireOwnFiles(worktree);
+    await requireOwnFiles(worktree, item.detail.baseCommitSha);
     await requirePushedSubmodules(worktree, item.detail.baseCommitSha);
     try {
       await push();
@@ -172,8 +172,8 @@ function refusalOf(error: unknown): unknown {
 }
 
 /** Throws when the request would lack the files of a folder. */
-async function requireOwnFiles(worktree: string): Promise<void> {
-  const found = await findEmbeddedRepositories(worktree);
+async function requireOwnFiles(worktree: string, baseCommit: string | undefined): Promise<void> {
+  const found = baseCommit ? await findNewLinks(worktree, baseCommit) : [];
   if (found.length === 0) return;
   throw new UndeliverableError(
     `${found.join('、')} 是单独的 Git 仓库，提交中只有指向它的链接，没有其中的文件。请删除其中的 .git，用 git rm --cached 移除该链接，重新添加并提交这些文件，再继续执行`,

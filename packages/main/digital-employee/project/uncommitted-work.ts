@@ -3,9 +3,10 @@
 // fast the checkout was, so a list from the beginning is not enough. Hooks of the project leave changes of their own.
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync, lstatSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join, relative, resolve } from 'node:path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { readBoardFile } from '../../browser/boards/board-file.ts';
+import { findInnerRepositories } from './inner-repositories.ts';
 import { runGit } from './run-git.ts';
 import { isCompleteWorktree } from './worktree-checkout.ts';
 
@@ -124,15 +125,14 @@ export async function findBoardsOfUser(worktree: string): Promise<string[]> {
 }
 
 /**
- * What git deletes with a worktree without reporting it as a change, in the submodules too: what it ignores, such as installed
+ * What git deletes with a worktree without reporting it as a change, in the repositories inside it too: what it ignores, such as installed
  * dependencies, and edits of files that it was told to pass over. A folder with nothing but ignored files is named as a whole.
  */
 export async function findUnreported(worktree: string): Promise<string[]> {
   const found: string[] = [];
-  for (const folder of ['', ...(await listSubmodules(worktree))]) {
-    const place = join(worktree, folder);
-    const paths = [...(await listIgnored(place)), ...(await listHiddenEdits(place))];
-    found.push(...paths.map((path) => folder + path));
+  for (const folder of [worktree, ...(await findInnerRepositories(worktree))]) {
+    const paths = [...(await listIgnored(folder)), ...(await listHiddenEdits(folder))];
+    found.push(...paths.map((path) => relative(worktree, join(folder, path)) + (path.endsWith('/') ? '/' : '')));
   }
   return found;
 }
@@ -156,13 +156,6 @@ async function listHiddenEdits(worktree: string): Promise<string[]> {
   const input = marked.map(({ path }) => path).join('\n');
   const blobs = (await runGit(worktree, ['hash-object', '--stdin-paths'], { ...LIMITS, input })).split('\n');
   return marked.flatMap(({ blob, path }, index) => (blob === blobs[index] ? [] : path));
-}
-
-/** The folders of the submodules that are checked out, each with a slash at its end. */
-async function listSubmodules(worktree: string): Promise<string[]> {
-  const list = ['submodule', '--quiet', 'foreach', '--recursive', 'printf "%s/\\0" "$displaypath"'];
-  // It fails in a project that contains a repository without naming it as a submodule.
-  return (await runGit(worktree, list, LIMITS).catch(() => '')).split('\0').filter(Boolean);
 }
 
 async function isBoardOfUser(worktree: string, path: string): Promise<boolean> {
