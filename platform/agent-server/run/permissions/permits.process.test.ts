@@ -64,26 +64,6 @@ test('requests come one at a time, and "always" covers exactly what was asked un
   await again;
 });
 
-test('"always" also answers the other runs of the workspace that wait for the same', async () => {
-  const agent = await startAgent({ permission: 'ask' });
-  const ask = async (command: string) => {
-    const { id } = await agent.server.createSession();
-    agent.provider.reply([bash(command)]);
-    await agent.server.prompt(id, 'Go');
-    const { properties } = await agent.events.next('permission.asked', id);
-    const answer = (response: string) =>
-      agent.server.ok('POST', `${agent.server.agent}/session/${id}/permissions/${properties.id}`, { response });
-    return { answer, ended: () => agent.events.next('session.idle', id) };
-  };
-  const [first, same, other] = [await ask('echo a'), await ask('echo a'), await ask('echo b')];
-  agent.provider.reply('Done', 'Done', 'Done');
-  await first.answer('always');
-  await Promise.all([first.ended(), same.ended()]);
-  expect(agent.events.all.filter(({ type }) => type === 'session.idle')).toHaveLength(2);
-  await other.answer('reject');
-  await other.ended();
-});
-
 test('"always" for a command or a search holds only in the folder that the request names', async () => {
   const files = { 'coverage/a': 'A', "it's/a": 'A', 'inner/a': 'A', a: 'A' };
   const agent = await startAgent({ permission: { '*': 'ask', bash: { '*': 'ask', 'touch *': 'deny' } }, files });

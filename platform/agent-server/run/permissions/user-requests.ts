@@ -23,7 +23,7 @@ interface Open<Reply> {
 
 /** The open questions and permission requests of the runs, and the permissions that are always given. */
 export class UserRequests {
-  private readonly permissions = new Map<string, Open<PermissionResponse> & { key: string }>();
+  private readonly permissions = new Map<string, Open<PermissionResponse>>();
   private readonly questions = new Map<string, Open<Answers> & { request: QuestionRequest }>();
   /** The last in line of each session. Only one request is open at a time: any answer clears the host's waiting mark. */
   private readonly lines = new Map<string, Promise<unknown>>();
@@ -86,15 +86,11 @@ export class UserRequests {
     const id = newId('per');
     const response = await waitForReply<PermissionResponse>(signal, 'reject', (settle) => {
       this.journal.publish(sessionID, 'permission.asked', { id, requestID: id, ...wish });
-      this.permissions.set(id, { asker, settle, key });
+      this.permissions.set(id, { asker, settle });
     });
     this.permissions.delete(id);
     if (response === 'always') {
       this.alwaysAllowed.set(workspace.id, (this.alwaysAllowed.get(workspace.id) ?? new Set<string>()).add(key));
-      // Other runs of the workspace may wait for the same, such as those of a scheduled job.
-      for (const open of this.permissions.values()) {
-        if (open.key === key && open.asker.workspace.id === workspace.id) open.settle('once');
-      }
     }
     this.journal.publish(sessionID, 'permission.replied', { requestID: id, response });
     signal.throwIfAborted();
