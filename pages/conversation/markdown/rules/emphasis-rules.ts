@@ -8,6 +8,8 @@ const ASTERISK = 0x2a;
 const LITERAL_ASTERISK = anyOf(
   // "单价*数量*(1-折扣)"
   /(?<=[\p{L}\p{N})）%])\*(?=\p{Script=Han}+\*(?:\d|[(（][^()（）*]*[-+*/%][^()（）]*[)）]))/u,
+  // "体积重=长*宽*高/6000"
+  /(?<=[=＝](?!\*)[\p{L}\p{N}()（）+\-/*%.]*[\p{L}\p{N})）%])\*(?=[\p{L}\p{N}(（])/u,
   // "*ST华仪" is a share with a warning.
   /\*(?=ST\p{Script=Han})/u,
   // "COUNT(*)"
@@ -35,7 +37,8 @@ export function emphasis(parser: Parser): void {
         if (run.length === 1) return this.singleAsterisk({ ...run, can_open: run.can_open && !isTimes }, start);
         if (isTimes) return { ...run, can_open: false };
       }
-      // A single asterisk may be a footnote's sign, and underscores may be part of a name.
+      if (this.src.charAt(start) === '_') return withoutBlanks(run, before, after);
+      // A single asterisk may be a footnote's sign.
       if (!canSplitWord || run.length < 2) return run;
       if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;
       // Two asterisks that can both open and close never pair with a single one, such as that of a product.
@@ -73,6 +76,20 @@ export function canOpen(after: string): boolean {
 /** Not in "*p<0.05，**p<0.01". */
 export function canClose(before: string, after: string): boolean {
   return /[^\s、]/.test(before) && !(/[，；]/.test(before) && /[a-z\d]/i.test(after));
+}
+
+/** Underscores are also blanks to fill in, as in "姓名：____，日期：____/__/__". */
+function withoutBlanks<Run extends { length: number; can_open: boolean; can_close: boolean }>(
+  run: Run,
+  before: string,
+  after: string,
+): Run {
+  const isBlank = run.length > 3;
+  return {
+    ...run,
+    can_open: run.can_open && !isBlank && !/[/，、。；：,;:]/.test(after),
+    can_close: run.can_close && !isBlank && !/[/，、]/.test(before),
+  };
 }
 
 function anyOf(...patterns: RegExp[]): RegExp {
