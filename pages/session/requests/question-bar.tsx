@@ -22,9 +22,6 @@ import { useQuestionKeys } from './use-question-keys.ts';
 
 const ENTER =
   'transition-[opacity,translate] duration-250 ease-out starting:opacity-0 motion-safe:starting:translate-y-5';
-/** Above a draft it leaves room for that. */
-const LIMITED =
-  'max-h-(--card-limit) [--card-limit:70vh] group-has-data-draft/dock:[--card-limit:min(70vh,max(15rem,100vh-26rem))]';
 const TILE = 'bg-accent-soft text-accent-ink';
 
 interface FloatingQuestionBarProps extends QuestionAnswers {
@@ -68,7 +65,7 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
   // biome-ignore lint/correctness/useExhaustiveDependencies: the next sub-question comes with another index.
   useLayoutEffect(() => {
     if (!bar.current || total === 1) return;
-    bar.current.style.minHeight = expanded ? `min(${bar.current.offsetHeight}px, var(--card-limit))` : '';
+    bar.current.style.minHeight = expanded ? `min(${bar.current.offsetHeight}px, 70vh)` : '';
   }, [expanded, index, total]);
   if (!current) return null;
 
@@ -90,7 +87,7 @@ function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarP
       className={cn(
         ENTER,
         expanded
-          ? [REQUEST_CARD, LIMITED, 'z-10 group-has-data-[request-card=permission]/dock:not-focus-within:invisible']
+          ? [REQUEST_CARD, 'z-10 max-h-[70vh] group-has-data-[request-card=permission]/dock:not-focus-within:invisible']
           : 'col-start-1 row-start-1 mb-2 flex h-10 min-w-0 items-center gap-1 rounded-12 border border-accent-line bg-raised pr-1.5 outline-none',
       )}
     >
