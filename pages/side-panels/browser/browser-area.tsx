@@ -41,8 +41,9 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
 
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
   async function command(action: 'navigate' | 'goBack' | 'goForward' | 'reload', url?: string): Promise<void> {
-    const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId);
-    if (!hasLeft) return;
+    // After a failed load, the page with the user's text has gone already. A reload may send that text again.
+    const isRetry = action === 'reload' && tab?.error !== undefined;
+    if (!isRetry && !(await edit.mode.exitForCommand(action, activeBrowserTabId))) return;
     dispatchWindowEvent('browser:command', { action, url });
     void focusPageAfter();
   }

@@ -117,13 +117,15 @@ test.each([
   ['typed into an editor that the page has closed', ['text-entered', 'form-text-entered'], 'none', true],
   ['sent the text of such an editor', ['text-entered', 'form-text-entered', 'server-called'], 'none', false],
   ['drawn, while the page asks for news', ['text-entered', 'drawing-changed', 'server-called'], 'none', true],
+  ['got a form back that lacks something', ['text-entered', 'did-navigate'], 'filled', true],
+  ['got an answer to a form', ['text-entered', 'did-navigate'], 'empty', false],
   ['gone back to an empty page', ['did-navigate', 'text-restored'], 'empty', false],
   ['gone back to a text', ['did-navigate', 'text-restored'], 'filled', true],
 ] as const)('the user has %s: whether it would be lost', async (_, events, fields, isAtRisk) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { manager, create } = setUp();
-  const page = Object.assign(testView(), { runScript: async () => fields });
+  const page = Object.assign(testView(), { runScript: async () => fields, isFormAnswer: () => true });
   manager.registerSurfaceWebContents(await create(), page);
   for (const event of events) {
     vi.advanceTimersByTime(1000);

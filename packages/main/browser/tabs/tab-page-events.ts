@@ -35,7 +35,12 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>
       page.on(type, ({ url }) => {
         tab.url = url;
-        if (type === 'did-navigate') tab.input.clear();
+        if (type === 'did-navigate') {
+          const { hasUserText } = tab.input;
+          tab.input.clear();
+          // Many sites answer a form in which something is wrong with the same form, filled in.
+          if (hasUserText && page.isFormAnswer()) tab.input.noteUserText(0);
+        }
         send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
     ),

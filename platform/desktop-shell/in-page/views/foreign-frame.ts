@@ -29,7 +29,7 @@ const NO_CARET = `:root, :read-write { caret-color: transparent !important }
   :read-write:focus { outline: none !important }`;
 
 /** The text field in which the user has typed last, with the element around it. Tables remove the field after each cell. */
-let typed: { field: HTMLInputElement; parent: Element | null } | null = null;
+let typed: { field: HTMLInputElement | HTMLTextAreaElement; parent: Element | null } | null = null;
 let reportedField: Field | null = null;
 let lastKey: KeyboardEvent | null = null;
 let listening = new AbortController();
@@ -272,9 +272,10 @@ function reportChanges(): void {
  * browser restores only some forms, and of others the text without the script's knowledge of it.
  */
 function isInForm(place: HTMLElement): boolean {
-  if (place.matches('[type="search"], [role="searchbox"], [role="combobox"]')) return false;
-  if (place instanceof HTMLTextAreaElement) return true;
-  if (!(place instanceof HTMLInputElement)) return false;
+  const isField = place instanceof HTMLInputElement || place instanceof HTMLTextAreaElement;
+  if (!isField || place.matches('[type="search"], [role="searchbox"]')) return false;
+  // Search engines have a text area with this role, and date pickers a field.
+  if (place instanceof HTMLTextAreaElement && place.role !== 'combobox') return true;
   const [last, parent] = [typed, place.parentElement];
   typed = { field: place, parent };
   if (!last || last.field === place) return false;
