@@ -27,7 +27,8 @@ const PRELUDE = `<!doctype html><meta charset="utf-8">
   onmessage = ({ data }) => heard.push(data);
   const say = (text) => top.postMessage(text, '*');
   onchange = ({ target }) => say(target.value);
-  onmousemove = () => (top === window && frames.length > 0) || say('mouse');
+  // Not before the rest of the document is there.
+  onmousemove = () => document.readyState === 'loading' || (top === window && frames.length > 0) || say('mouse');
   addEventListener('keydown', ({ key }) => key === 'Escape' && say(key));
 </script><body>`;
 
