@@ -23,6 +23,8 @@ it('puts what was dictated into the draft of its session, also after the user ha
   await page.keyboard.type('So: ');
   await cloud.control('POST', 'fault', { path: TRANSCRIPTION, delayMs: 600_000 });
   await view.button('语音输入').click();
+  // A recording that is too short is not sent.
+  await page.getByText(/^4:\d\d · 点击停止$/).waitFor();
   await view.button('点击停止').click();
   await view.button('转写中...').waitFor();
   await view.open('Second');
