@@ -37,8 +37,9 @@ export function secretValues(variables: Variables): string[] {
 }
 
 /**
- * The same for what the agent's own tools return. What the user has typed for an MCP server, such as a host or an e-mail address,
- * also stands in their files, which the agent must read as they are. So it is a secret only beside the variable's name.
+ * The same for what the agent's own tools return. What the user has typed for an MCP server, such as a host or an e-mail
+ * address, also stands in their files, which the agent must read as they are. So it is a secret only beside the variable's
+ * name.
  */
 export function secretOutputs(variables: Variables): string[] {
   const entries = Object.entries(variables);

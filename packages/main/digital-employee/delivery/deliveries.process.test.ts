@@ -333,7 +333,12 @@ test('a commit that the employee has amended replaces the earlier one in the req
 });
 
 test('a submodule whose commit is only in the worktree is not delivered until it is pushed', async () => {
-  const { inWorktree, worktree, commit, run } = await runningItem();
+  const { inWorktree, worktree, commit, reopen, run } = await runningItem();
+  // Some projects have always contained a repository that is no submodule, with which "git submodule" fails.
+  inWorktree('update-index', '--add', '--cacheinfo', `160000,${inWorktree('rev-parse', 'HEAD')},old`);
+  mkdirSync(join(worktree, 'old'));
+  commit('Add a link');
+  reopen();
   const library = repositoryWithOrigin('library.test');
   const inLibrary = (...args: string[]) => inWorktree('-C', join(worktree, 'library'), ...args);
   inWorktree('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.bare, 'library');

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
-import { findNewLinks } from '../project/inner-repositories.ts';
+import { findChangedLinks, type RepositoryLink } from '../project/inner-repositories.ts';
 import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure, runProgram } from '../project/run-program.ts';
@@ -33,15 +35,6 @@ const REFUSED_PUSH = 1;
 const NO_SUCH_REMOTE = 2;
 /** Unlike "github-work" or "github.com-work". */
 const DOMAIN_NAME = /\.[a-z]+$/;
-/**
- * Run by git in each submodule that is checked out. Prints its path if `$base` has another commit of it, and neither its
- * remote nor a tag has this one. The user may have pushed it from another clone.
- */
-const PRINT_UNPUSHED_SUBMODULE = `
-  own() { git log --max-count=1 --format=%H "$sha1" --not --remotes --tags; }
-  [ "$(git -C "$toplevel" rev-parse --verify --quiet "$base:$sm_path")" = "$sha1" ] || [ -z "$(own)" ] ||
-    { git fetch --quiet || true; [ -z "$(own)" ]; } || echo "$sm_path"`;
-
 /** Pushes with git, and keeps the merge request on the service that the remote "origin" points to. */
 export class GitMergeRequests implements MergeRequestProvider {
   private readonly logins = new GitLogins();
@@ -87,8 +80,10 @@ export class GitMergeRequests implements MergeRequestProvider {
         Promise.reject(refusalOf(error)),
       );
     };
-    await requireOwnFiles(worktree, item.detail.baseCommitSha);
-    await requirePushedSubmodules(worktree, item.detail.baseCommitSha);
+    const { baseCommitSha } = item.detail;
+    const links = baseCommitSha ? await findChangedLinks(worktree, baseCommitSha) : [];
+    requireOwnFiles(links);
+    await requirePushedSubmodules(worktree, links);
     try {
       await push();
     } catch (error) {
@@ -172,8 +167,8 @@ function refusalOf(error: unknown): unknown {
 }
 
 /** Throws when the request would lack the files of a folder. */
-async function requireOwnFiles(worktree: string, baseCommit: string | undefined): Promise<void> {
-  const found = baseCommit ? await findNewLinks(worktree, baseCommit) : [];
+function requireOwnFiles(links: RepositoryLink[]): void {
+  const found = links.filter(({ isNew, isSubmodule }) => isNew && !isSubmodule).map(({ path }) => path);
   if (found.length === 0) return;
   throw new UndeliverableError(
     `${found.join('、')} 是单独的 Git 仓库，提交中只有指向它的链接，没有其中的文件。请删除其中的 .git，用 git rm --cached 移除该链接，重新添加并提交这些文件，再继续执行`,
@@ -184,16 +179,26 @@ async function requireOwnFiles(worktree: string, baseCommit: string | undefined)
  * Throws when the employee has changed a submodule to a commit that only this worktree has: after the merge, nobody could
  * check it out.
  */
-async function requirePushedSubmodules(worktree: string, baseCommit: string | undefined): Promise<void> {
-  if (!baseCommit) return;
-  const each = ['submodule', '--quiet', 'foreach', `base=${baseCommit}; ${PRINT_UNPUSHED_SUBMODULE}`];
-  // It fails in a project that contains a repository without naming it as a submodule.
-  const found = await runGit(worktree, each, { timeoutMs: PUSH_LIMIT_MS, isSilent: true }).catch(() => '');
-  if (!found) return;
-  const names = found.split('\n').join('、');
+async function requirePushedSubmodules(worktree: string, links: RepositoryLink[]): Promise<void> {
+  const found: string[] = [];
+  for (const { path, commit, isSubmodule } of links) {
+    const folder = join(worktree, path);
+    if (isSubmodule && existsSync(join(folder, '.git')) && !(await isPublished(folder, commit))) found.push(path);
+  }
+  if (found.length === 0) return;
   throw new UndeliverableError(
-    `子模块 ${names} 有未推送的提交，合并后其他人将无法检出。请先推送子模块的提交，再继续执行`,
+    `子模块 ${found.join('、')} 有未推送的提交，合并后其他人将无法检出。请先推送子模块的提交，再继续执行`,
   );
+}
+
+/** Whether the remote of a repository or a tag has a commit. The user may have pushed it from another clone. */
+async function isPublished(repository: string, commit: string): Promise<boolean> {
+  const findOwnCommit = ['log', '--max-count=1', '--format=%H', commit, '--not', '--remotes', '--tags'];
+  // It fails when the repository lacks the commit, which then comes from elsewhere.
+  const isPublishedNow = async () => (await runGit(repository, findOwnCommit).catch(() => '')) === '';
+  if (await isPublishedNow()) return true;
+  await runGit(repository, ['fetch', '--quiet'], { timeoutMs: PUSH_LIMIT_MS, isSilent: true }).catch(() => '');
+  return isPublishedNow();
 }
 
 /** The last commit of the remote branch, if the local one lacks it. Git reports this only in the user's language. */

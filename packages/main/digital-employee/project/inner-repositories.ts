@@ -17,17 +17,26 @@ export async function findInnerRepositories(repository: string): Promise<string[
   return inner;
 }
 
-/**
- * The folders that became repositories since a commit without being submodules, as after "git init" or "git clone" there. A
- * commit has only a link to them, and none of their files.
- */
-export async function findNewLinks(repository: string, baseCommit: string): Promise<string[]> {
-  const changes = ['diff', '--raw', '-z', '--no-renames', '--diff-filter=AT', baseCommit, 'HEAD'];
-  const fields = (await runGit(repository, changes, LIST_LIMITS)).split('\0');
-  const links = fields.filter((_, index) => fields[index - 1]?.split(' ')[1] === LINK);
+/** A folder of which a commit has only a link to a commit of another repository, and none of the files. */
+export interface RepositoryLink {
+  path: string;
+  commit: string;
+  isNew: boolean;
+  /** Otherwise nobody else can get its files, as after "git init" or "git clone" there. */
+  isSubmodule: boolean;
+}
+
+/** The links that were added or changed since a commit. */
+export async function findChangedLinks(repository: string, baseCommit: string): Promise<RepositoryLink[]> {
+  const options = ['--raw', '-z', '--no-abbrev', '--no-renames', '--ignore-submodules=none', '--diff-filter=AMT'];
+  const fields = (await runGit(repository, ['diff', ...options, baseCommit, 'HEAD'], LIST_LIMITS)).split('\0');
+  const links = fields.flatMap((path, index) => {
+    const [oldMode, mode, , commit = ''] = fields[index - 1]?.split(' ') ?? [];
+    return mode === LINK ? { path, commit, isNew: oldMode !== `:${LINK}` } : [];
+  });
   if (links.length === 0) return [];
   const paths = ['config', '--file', '.gitmodules', '-z', '--get-regexp', '^submodule\\..*\\.path$'];
   // It fails without such a file.
   const submodules = (await runGit(repository, paths).catch(() => '')).split('\0');
-  return links.filter((link) => !submodules.some((entry) => entry.endsWith(`\n${link}`)));
+  return links.map((link) => ({ ...link, isSubmodule: submodules.some((entry) => entry.endsWith(`\n${link.path}`)) }));
 }

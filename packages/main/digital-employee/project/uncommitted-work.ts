@@ -125,8 +125,9 @@ export async function findBoardsOfUser(worktree: string): Promise<string[]> {
 }
 
 /**
- * What git deletes with a worktree without reporting it as a change, in the repositories inside it too: what it ignores, such as installed
- * dependencies, and edits of files that it was told to pass over. A folder with nothing but ignored files is named as a whole.
+ * What git deletes with a worktree without reporting it as a change, in the repositories inside it too: what it ignores, such
+ * as installed dependencies, and edits of files that it was told to pass over. A folder with nothing but ignored files is
+ * named as a whole.
  */
 export async function findUnreported(worktree: string): Promise<string[]> {
   const found: string[] = [];
