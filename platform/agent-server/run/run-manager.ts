@@ -5,7 +5,7 @@ import type { PromptBody, PromptPart } from '@velmor/shared/agent-server/prompt'
 import type { QuestionRequest } from '@velmor/shared/agent-server/question';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Configuration } from '../configuration/configuration-contract.ts';
-import { secretOutputs, secretValues, withoutSecrets } from '../environment/child-environment.ts';
+import { secretOutputs, withoutSecrets } from '../environment/child-environment.ts';
 import { requireFolder } from '../files/confinement.ts';
 import { newId, newMessageId } from '../identifiers.ts';
 import { sessionBusy, sessionNotFound, shuttingDown } from '../refusal.ts';
@@ -160,7 +160,6 @@ class Runs implements RunManager {
       requests: this.requests,
       seenFiles: this.seenFiles,
       withoutSecrets: (text) => withoutSecrets(text, secrets),
-      withoutTypedSecrets: (text) => withoutSecrets(text, secretValues(this.needs.variables)),
       delegate: (task) => this.delegate(plan, stopper.signal, task),
     });
     const letServersGo = this.needs.mcp.keepForRun(plan.folder);

@@ -54,8 +54,6 @@ export interface RunScope extends RunPlan, Omit<RunNeeds, 'configuration'> {
   requests: UserRequests;
   seenFiles: SeenFiles;
   withoutSecrets(text: string): string;
-  /** Also without what the user has typed for MCP servers, which these may repeat in their results. */
-  withoutTypedSecrets(text: string): string;
   /** Starts a sub-agent in a new session. `answer` is its last text, and rejects when its run does not complete. */
   delegate(task: SubAgentTask): { sessionID: string; answer: Promise<string> };
 }

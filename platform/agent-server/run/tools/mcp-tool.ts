@@ -18,11 +18,9 @@ export function mcpTool(tool: McpTool): Tool {
     wholeOutput: tool.server === ARTIFACTS_SERVER,
     async run(input, scope, call) {
       await permit(scope, tool.id, '*', detailOfCall(scope, tool, input));
-      const result = await reportingFileChanges(scope, call, () =>
+      const { text, isError, images } = await reportingFileChanges(scope, call, () =>
         scope.mcp.call(scope.folder, tool, input, scope.signal),
       );
-      const { isError, images } = result;
-      const text = scope.withoutTypedSecrets(result.text);
       noteOutline(scope, tool, text);
       if (isError) throw new Error(text || 'The tool reported an error without a text');
       const shown = seesImages(scope)
