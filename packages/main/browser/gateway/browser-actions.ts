@@ -130,8 +130,7 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
   });
   serve('browser:holdsFormText', (params) => {
     const tabId = required('tabId', params.tabId);
-    const inputs = registry.list().flatMap(({ viewManager }) => viewManager.recordOf(tabId)?.input ?? []);
-    return { holdsText: inputs.some((input) => input.hasUnsavedEdits || input.hasFormText) };
+    return { holdsText: registry.list().some(({ viewManager }) => viewManager.recordOf(tabId)?.holdsFormText) };
   });
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;

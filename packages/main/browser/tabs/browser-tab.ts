@@ -80,6 +80,11 @@ export class BrowserTabRecord {
     return this.input.hasUserText || this.input.hasUnsavedEdits || this.holdsFilledForm;
   }
 
+  /** Whether the user would miss more than a search after "back". */
+  get holdsFormText(): boolean {
+    return this.input.hasFormText || this.input.hasUnsavedEdits || this.holdsFilledForm;
+  }
+
   /** Whether the user would lose a text or their place in it with the page. */
   get holdsUserWork(): boolean {
     return this.input.hasUserText || this.input.hasUnsavedEdits || this.isEdited;

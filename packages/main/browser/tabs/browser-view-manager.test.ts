@@ -136,6 +136,24 @@ test.each([
   expect(manager.holdsUnsentText()).toBe(isAtRisk);
 });
 
+test('a form counts as one again when the user corrects a single field of its answer', async () => {
+  const { manager, create } = setUp();
+  const page = Object.assign(testView(), { isFormAnswer: () => true });
+  const tabId = await create();
+  manager.registerSurfaceWebContents(tabId, page);
+  const holdsFormText = () => manager.recordOf(tabId)?.holdsFormText;
+  page.tell('text-entered');
+  page.tell('form-text-entered');
+  page.tell('did-navigate', { url: 'https://a.test/' });
+  // Saved settings look the same.
+  expect(holdsFormText()).toBe(false);
+  page.tell('text-entered');
+  expect(holdsFormText()).toBe(true);
+  page.tell('did-navigate', { url: 'https://a.test/' });
+  page.tell('text-entered');
+  expect(holdsFormText()).toBe(true);
+});
+
 test.each([
   ['a page for the user', { isAiTab: true, presentation: 'panel' }, 'https://a.test/', true],
   ["the user's own tab", {}, 'https://a.test/', true],
@@ -154,6 +172,7 @@ test.each([
     manager.markAgentTabDone(tabId);
     await manager.forgetSentText();
     expect([manager.holdsUnsentText(), manager.holdsUnsentText(tabId)]).toEqual([isForUser, isForUser]);
+    expect(manager.recordOf(tabId)?.holdsFormText).toBe(isForUser);
     expect(manager.holdsUnsentText(other)).toBe(false);
 
     fields = 'empty';

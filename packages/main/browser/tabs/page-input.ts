@@ -15,6 +15,8 @@ export class PageInput {
   hasDrawing = false;
   /** The user has written into a form or an editor, and not only into a search or a filter. */
   hasFormText = false;
+  /** The page answers a form. It is mostly that form again, in which something was wrong. */
+  answersForm = false;
   /** The page shows edits of the user that are not in its file, because no save was possible when they left edit mode. */
   hasUnsavedEdits = false;
   /** For which uses of the page the agent has been told of the user's text. It may now repeat them. */
@@ -23,6 +25,7 @@ export class PageInput {
   noteUserText(typedAt = Date.now()): void {
     this.hasUserText = true;
     this.typedAt = typedAt;
+    this.hasFormText ||= this.answersForm && typedAt > 0;
     this.knownRisks.clear();
   }
 
@@ -37,6 +40,7 @@ export class PageInput {
     this.hasAgentText = false;
     this.hasDrawing = false;
     this.hasFormText = false;
+    this.answersForm = false;
     this.hasUnsavedEdits = false;
   }
 }

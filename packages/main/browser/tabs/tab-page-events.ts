@@ -36,10 +36,11 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       page.on(type, ({ url }) => {
         tab.url = url;
         if (type === 'did-navigate') {
-          const { hasUserText } = tab.input;
+          const { hasUserText, hasFormText } = tab.input;
           tab.input.clear();
           // Many sites answer a form in which something is wrong with the same form, filled in.
           if (hasUserText && page.isFormAnswer()) tab.input.noteUserText(0);
+          tab.input.answersForm = hasFormText && page.isFormAnswer();
         }
         send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
