@@ -8,8 +8,16 @@ const ASTERISK = 0x2a;
 const LITERAL_ASTERISK = anyOf(
   // "单价*数量*(1-折扣)"
   /(?<=[\p{L}\p{N})）%])\*(?=\p{Script=Han}+\*(?:\d|[(（][^()（）*]*[-+*/%][^()（）]*[)）]))/u,
+  // "长*宽*高/5000", "销售额 = 流量*转化率*客单价"
+  /(?<=\p{L})\*(?=(?:\p{Script=Han}+\*)?\p{Script=Han}+\/\d)/u,
+  /(?<=[=＝] (?:\p{Script=Han}+\*)*\p{Script=Han}+)\*(?=\p{Script=Han})/u,
   // "体积重=长*宽*高/6000"
   /(?<=[=＝](?!\*)[\p{L}\p{N}()（）+\-/*%.]*[\p{L}\p{N})）%])\*(?=[\p{L}\p{N}(（])/u,
+  // "尺寸（长*宽*高）"
+  /(?<=[(（]\p{L}+(?:\*\p{L}+)?)\*(?=\p{L}+(?:\*\p{L}+)?[)）])/u,
+  // "***、**、*分别表示", "*** p<0.01"
+  /\*{1,3}(?=(?:[、,] ?\*{1,3}){1,2} ?分别)|(?<=\*[、,] ?)\*{1,3}(?= ?分别)/u,
+  /\*{1,3}(?= ?[pP] ?[<＜≤] ?0?\.\d+(?![\d*]))/u,
   // "*ST华仪" is a share with a warning.
   /\*(?=ST\p{Script=Han})/u,
   // "COUNT(*)"
@@ -17,6 +25,8 @@ const LITERAL_ASTERISK = anyOf(
   // "*.jpg、*.png"
   /\*(?=\.[a-z\d])/u,
 );
+/** In a list of partly hidden names, as in "王*明、李*华". */
+const IN_NAME = /(?<=\p{Script=Han})\*(?=\p{Script=Han}[^*]*[、，。；和与及])/uy;
 /** A variable in italics behind its factor, as in "2*n* = 46". */
 const ITALIC_VARIABLE = /(?<=\d)\*\p{L}{1,2}\*(?![\p{L}\d(])/uy;
 
@@ -33,8 +43,12 @@ export function emphasis(parser: Parser): void {
       const end = start + run.length;
       const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
       if (this.src.charAt(start) === '*') {
+        if (isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
         const isTimes = isProduct(this.src.slice(start, end), before, after) && !isAt(ITALIC_VARIABLE, this.src, start);
-        if (run.length === 1) return this.singleAsterisk({ ...run, can_open: run.can_open && !isTimes }, start);
+        if (run.length === 1) {
+          const canOpen = run.can_open && !isTimes && !isAt(IN_NAME, this.src, start);
+          return this.singleAsterisk({ ...run, can_open: canOpen });
+        }
         if (isTimes) return { ...run, can_open: false };
       }
       if (this.src.charAt(start) === '_') return withoutBlanks(run, before, after);
@@ -59,8 +73,7 @@ export function emphasis(parser: Parser): void {
       return isBold;
     }
 
-    private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run, start: number): Run {
-      if (isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
+    private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run): Run {
       // One that can only close must not close half of a bold text's "**".
       const hasOpener = this.delimiters.some(({ marker, length, open }) => marker === ASTERISK && length !== 2 && open);
       return { ...run, can_close: run.can_close && (run.can_open || hasOpener) };
@@ -102,11 +115,11 @@ function isAt(pattern: RegExp, text: string, position: number): boolean {
 }
 
 /**
- * Whether asterisks between these characters mean a product or a power, as in "280*3,5*1,19", "=B2*C2*D2" and "2**3". Within
- * a Latin word, only bold type is usual.
+ * Whether asterisks between these characters mean a product or a power, as in "280*3,5*1,19", "=B2*C2*D2" and "2**3", or all
+ * folders of a path. Within a Latin word, only bold type is usual.
  */
 export function isProduct(asterisks: string, before: string, after: string): boolean {
-  if (asterisks.length > 1) return /\d/.test(before) && /\d/.test(after);
+  if (asterisks.length > 1) return /\d\d|\/\//.test(before + after);
   // As in "净利润/收入*100%"
   if (/\d/.test(after)) return /[\p{L}\p{N})）\]%]/u.test(before);
   return /[a-z\d)\]%]/i.test(before) && /[a-z(]/i.test(after);

@@ -107,12 +107,13 @@ function bracketMath(state: StateInline, silent: boolean): boolean {
 }
 
 /**
- * The same programs write "\(see Annex 3\)" and "\[name\]" for plain brackets. A single word may be a variable of a formula,
- * but hardly a formula on a line of its own.
+ * The same programs write "\(see Annex 3\)", "\[name\]" and "\[1\]" for plain brackets. A single word may be a variable of a
+ * formula, but hardly a formula on a line of its own.
  */
 function isOrdinaryText(content: string, opener: string): boolean {
   if (FORMULA_SIGN.test(content)) return false;
-  return opener === '\\[' ? content === '' || WORD.test(content) : /\s/.test(content) && WORD.test(content);
+  if (opener === '\\[') return /^\d*$/.test(content) || WORD.test(content);
+  return /^\p{Script=Han}+$/u.test(content) || (/\s/.test(content) && WORD.test(content));
 }
 
 /**
