@@ -314,6 +314,25 @@ test('a diagram can be dragged and zoomed, and a wide one is saved whole', async
     .toContain('scale(4) translate(20px, 10px)');
 });
 
+test('a diagram is saved in the colours of the light theme and on white, also from a dark page', async () => {
+  await view.show(fence('mermaid', DIAGRAMS.state));
+  const light = await download('.mermaid-download-btn');
+  await view.setDark(true);
+  await view.page.waitForSelector('[data-dark="true"]');
+  const dark = await download('.mermaid-download-btn');
+  expect(dark.bytes.equals(light.bytes)).toBe(true);
+
+  const corner = await view.page.evaluate(`(async () => {
+    const image = new Image();
+    image.src = 'data:image/png;base64,${dark.bytes.toString('base64')}';
+    await image.decode();
+    const context = new OffscreenCanvas(1, 1).getContext('2d');
+    context.drawImage(image, 0, 0);
+    return [...context.getImageData(0, 0, 1, 1).data];
+  })()`);
+  expect(corner).toEqual([255, 255, 255, 255]);
+});
+
 test('a drawing keeps its own styles beside another, in the zoom panel and in its file', async () => {
   await view.show(fence('svg', DRAWING.replace('#dbeafe', 'red')) + fence('widget', DRAWING));
   const paints = () =>
