@@ -199,6 +199,24 @@ test('a selection with a formula copies its source once, and a table stays a tab
   expect(await view.page.innerHTML('#root')).toBe(typeset);
 });
 
+test('text that is copied from a dark page has the colours of the light theme, and the page stays dark', async () => {
+  const refererList = [{ id: 1, url: 'https://a.com', name: 'A', snippet: '', siteName: '' }];
+  // The first diagram is broken, so its card holds its source in closed details.
+  const source = `${fence('mermaid', 'flowchart TD\n  A -->')}> See [a](https://a.com) \`b\` $c$ [1]\n\n|d|\n|-|\n|e|\n\n${fence('js', 'const f = 1')}`;
+  await view.show(source, { refererList });
+  await view.page.waitForSelector('.hljs-keyword');
+  const copyAll = () => copied(`getSelection().selectAllChildren(document.querySelector('#root'))`);
+  const ink = () => view.page.evaluate(`getComputedStyle(document.querySelector('blockquote')).color`);
+  const light = await copyAll();
+  expect(light[1]).toContain('const');
+
+  await view.setDark(true);
+  const darkInk = await ink();
+  expect(await copyAll()).toEqual(light);
+  await view.page.evaluate('new Promise(requestAnimationFrame)');
+  expect(await ink()).toBe(darkInk);
+});
+
 test('equations are numbered through the whole text, in a short answer, a growing one and a long one', async () => {
   // As in the message list, where the browser skips the blocks of a long text that are out of view
   await view.page.evaluate(`document.getElementById('root').setAttribute('data-message-list', '')`);
@@ -312,6 +330,25 @@ test('a diagram can be dragged and zoomed, and a wide one is saved whole', async
   await expect
     .poll(() => view.page.getAttribute('.mermaid-svg-wrapper', 'style'))
     .toContain('scale(4) translate(20px, 10px)');
+});
+
+test('a diagram is saved in the colours of the light theme and on white, also from a dark page', async () => {
+  await view.show(fence('mermaid', DIAGRAMS.state));
+  const light = await download('.mermaid-download-btn');
+  await view.setDark(true);
+  await view.page.waitForSelector('[data-dark="true"]');
+  const dark = await download('.mermaid-download-btn');
+  expect(dark.bytes.equals(light.bytes)).toBe(true);
+
+  const corner = await view.page.evaluate(`(async () => {
+    const image = new Image();
+    image.src = 'data:image/png;base64,${dark.bytes.toString('base64')}';
+    await image.decode();
+    const context = new OffscreenCanvas(1, 1).getContext('2d');
+    context.drawImage(image, 0, 0);
+    return [...context.getImageData(0, 0, 1, 1).data];
+  })()`);
+  expect(corner).toEqual([255, 255, 255, 255]);
 });
 
 test('a drawing keeps its own styles beside another, in the zoom panel and in its file', async () => {

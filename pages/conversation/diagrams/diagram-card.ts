@@ -18,11 +18,10 @@ export function diagramPlaceholderHtml(source: string, text?: string): string {
 export function MermaidDiagramCard(element: Element, svg: string, source: string): void {
   const title = escapeHtml(i18n.t('mermaid.title'));
   const text = originalTextOf(element, source);
-  const address = `data:image/svg+xml,${encodeURIComponent(svg)}`;
   element.innerHTML = [
     `<div class="mermaid-diagram-header card-header"><span class="mermaid-diagram-title">${title}</span>`,
     `<span class="mermaid-diagram-hint">${escapeHtml(i18n.t('mermaid.interactionHint'))}</span></div>`,
-    `<div class="mermaid-viewport"><div class="mermaid-svg-wrapper"><img alt="${title}" src="${address}"></div></div>`,
+    `<div class="mermaid-viewport"><div class="mermaid-svg-wrapper"><img alt="${title}" src="${diagramAddress(svg)}"></div></div>`,
     '<div class="mermaid-btn-group card-actions">',
     buttonHtml('mermaid-source-toggle', escapeHtml(i18n.t('mermaid.viewSource'))),
     copyButtonHtml(iconHtml('copy') + escapeHtml(i18n.t('common.copy')), text),
@@ -33,6 +32,10 @@ export function MermaidDiagramCard(element: Element, svg: string, source: string
   element.classList.add('mermaid-rendered');
   element.setAttribute('data-drawn-source', source);
   element.removeAttribute('data-mermaid');
+}
+
+export function diagramAddress(svg: string): string {
+  return `data:image/svg+xml,${encodeURIComponent(svg)}`;
 }
 
 /** Turns the placeholder into a card with the reason why the diagram was not drawn, and with its source. */

@@ -153,7 +153,8 @@ export function themeStyles(): string {
   ];
   return [
     rule(':root', ['color-scheme: light;', ...variables(0)]),
-    rule(':root.dark', ['color-scheme: dark;', ...variables(1)]),
+    // Copied text has the light colours: see light-copying.ts.
+    rule(':root.dark:not([data-copying])', ['color-scheme: dark;', ...variables(1)]),
     rule('@theme inline', utilities),
   ].join('\n');
 }

@@ -38,9 +38,10 @@ export function kitTheme(dark: boolean): ThemeConfig {
       colorPrimary: color('accent'),
       colorBgLayout: color('frame'),
       colorBgContainer: color('surface'),
-      colorBgElevated: color('raised'),
+      // As variables, because selected text lies on these and copied text has the light colours.
+      colorBgElevated: 'var(--raised)',
       colorBgMask: color('scrim'),
-      colorText: color('ink-1'),
+      colorText: 'var(--ink-1)',
       colorTextSecondary: color('ink-2'),
       colorTextTertiary: color('ink-3'),
       colorTextQuaternary: color('off'),
@@ -90,8 +91,8 @@ export function kitTheme(dark: boolean): ThemeConfig {
       Radio: { colorBorder: color('control') },
       Dropdown: { fontSize: 13, lineHeight: 20 / 13, paddingBlock: 6, controlPaddingHorizontal: 10, borderRadiusSM: 6 },
       Modal: {
-        contentBg: color('surface'),
-        headerBg: color('surface'),
+        contentBg: 'var(--surface)',
+        headerBg: 'var(--surface)',
         borderRadiusLG: 12,
         boxShadow: 'var(--dialog-shadow)',
       },

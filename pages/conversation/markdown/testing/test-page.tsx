@@ -3,6 +3,7 @@ import type { ComponentProps } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import '../../../app/page.css';
+import { installLightCopying } from '../../../shell/base/light-copying.ts';
 import { MarkdownView } from '../markdown-view.tsx';
 import { MessageSearchContext } from '../message-search-context.ts';
 import { WorkingDirContext } from '../working-dir-context.ts';
@@ -14,6 +15,7 @@ type Shown = ComponentProps<typeof MarkdownView> & {
   key?: string;
 };
 
+installLightCopying();
 const container = document.getElementById('root') ?? document.body;
 const root = createRoot(container);
 
