@@ -18,6 +18,9 @@ const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:
 const FORMULA = `<mc:AlternateContent><mc:Choice Requires="a14"/><mc:Fallback><p:sp><p:nvSpPr><p:cNvPr id="50" name=""/>
   <p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm>
   <a:blipFill><a:blip r:embed="rId1"/><a:stretch/></a:blipFill></p:spPr></p:sp></mc:Fallback></mc:AlternateContent>`;
+/** A picture that is not in the file. */
+const LINKED_PICTURE = `<p:pic><p:nvPicPr><p:cNvPr id="55" name=""/><p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill>
+  <a:blip r:link="rId99"/></p:blipFill><p:spPr/></p:pic>`;
 const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="ftr" idx="11"/></p:nvPr></p:nvSpPr>
   <p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>内部资料</a:t></a:r><a:fld id="{0}" type="slidenum"><a:rPr lang="zh-CN"/><a:t>第7页</a:t></a:fld></a:p></p:txBody></p:sp>`;
 const DECISION = `<p:sp><p:nvSpPr><p:cNvPr id="52" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>
@@ -265,7 +268,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   const withContent = {
     'ppt/charts/chart1.xml': withDates,
     'ppt/slides/slide1.xml': (xml: string) =>
-      xml.replace('</p:spTree>', `${content('正文')}${DECISION}${GROUPED_DECISION}$&`),
+      xml.replace('</p:spTree>', `${content('正文')}${DECISION}${GROUPED_DECISION}${LINKED_PICTURE}$&`),
     'ppt/slideLayouts/slideLayout2.xml': (xml: string) => xml.replace('</p:spTree>', `${content('提示')}$&`),
     'ppt/slideMasters/slideMaster1.xml': (xml: string) => xml.replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
   };
