@@ -85,10 +85,18 @@ const CLAUSE_STYLE = `<w:style w:type="paragraph" w:styleId="Clause"><w:pPr><w:n
 const mathText = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
 const WORD_FORMULA = `<w:p><m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:sSubSup>
   <m:e>${mathText('x')}</m:e><m:sub>${mathText('i')}</m:sub><m:sup>${mathText('2')}</m:sup></m:sSubSup>
-  <m:acc><m:accPr><m:chr m:val="\u20D7"/></m:accPr><m:e>${mathText('y')}</m:e></m:acc></m:oMath></w:p>`;
+  <m:acc><m:accPr><m:chr m:val="\u20D7"/></m:accPr><m:e>${mathText('y')}</m:e></m:acc><m:d><m:e>${mathText('z')}</m:e></m:d></m:oMath></w:p>`;
 /** A formula of another program, which is stored with its picture. */
 const OBJECT = `<w:p><w:r><w:object><v:shape xmlns:v="urn:schemas-microsoft-com:vml" style="width:60pt;height:30pt">
   <v:imagedata r:id="rId2"/></v:shape></w:object></w:r></w:p>`;
+
+const pictureOf = (files: string) => `<w:p><w:r><w:drawing><w:inline><w:graphic><w:graphicData><w:pic>${files}<w:spPr/>
+  </w:pic></w:graphicData></w:graphic></w:inline></w:drawing></w:r></w:p>`;
+/** A logo as Word for Mac stores it, with a PDF and a picture for other programs. */
+const LOGO = pictureOf(`<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">
+  <mc:Choice Requires="ma"><w:blipFill><w:blip r:embed="rId99"/></w:blipFill></mc:Choice>
+  <mc:Fallback><w:blipFill><w:blip r:embed="rId2"/></w:blipFill></mc:Fallback></mc:AlternateContent>`);
+const PICTURE_WITHOUT_FILE = pictureOf('<w:blipFill/>');
 
 /** A paragraph that ends a section. The type says how that section begins. */
 const sectionEnd = (type: string) =>
@@ -137,7 +145,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const added = TEXT_BOX + REVISED + CAPTION + WORD_FORMULA + OBJECT;
+  const added = TEXT_BOX + REVISED + CAPTION + WORD_FORMULA + OBJECT + LOGO + PICTURE_WITHOUT_FILE;
   const withAdded = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${added}`) };
   await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
@@ -145,10 +153,9 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await frame.locator('del, ins').allTextContents()).toEqual(['移动的条款', '移动的条款']);
   await frame.getByText('☑同意').waitFor();
   await frame.getByText('表7：010\u20118888和(hé)☒是').waitFor();
-  expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→');
-  expect(await frame.locator('img').count()).toBe(2);
-  await isDrawn(frame.locator('img').first());
-  await isDrawn(frame.locator('img').last());
+  expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→(z)');
+  expect(await frame.locator('img').count()).toBe(3);
+  for (const picture of await frame.locator('img').all()) await isDrawn(picture);
   expect(await loadedReaders()).toEqual(['word']);
   expect(await page.title()).toBe('报告.docx');
   const pages = await frame.locator('section.docx').count();

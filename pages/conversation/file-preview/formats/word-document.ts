@@ -31,6 +31,7 @@ export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Ui
   };
   const body = read('word/document.xml', (xml) => withObjects(withMovedTexts(xml)));
   if (body) {
+    chooseVersions(body);
     writeLeftOutTexts(body);
     rewriteFormulas(body);
     const numbering = read('word/numbering.xml');
@@ -44,10 +45,23 @@ export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Ui
   for (const name of Object.keys(parts).filter((each) => FURTHER_TEXT.test(each))) {
     const text = read(name, withMovedTexts);
     if (!text) continue;
+    chooseVersions(text);
     writeLeftOutTexts(text);
     write(name, text);
   }
   return packageOf(parts);
+}
+
+/**
+ * Keeps one version of what Word writes in two, the second one for other programs. The library knows such pairs only
+ * directly in a text. It fails at a picture whose file it does not find, so a picture without one is removed.
+ */
+function chooseVersions(body: Document): void {
+  for (const versions of body.querySelectorAll('AlternateContent')) {
+    const chosen = [...versions.children].findLast(({ childElementCount }) => childElementCount > 0);
+    versions.replaceWith(...(chosen?.children ?? []));
+  }
+  for (const picture of body.querySelectorAll('pic:not(:has(> blipFill > blip))')) picture.remove();
 }
 
 /** The library knows only texts that were inserted or deleted while changes were tracked, not moved ones. */
@@ -134,6 +148,11 @@ function rewriteFormulas(body: Document): void {
     element.append(...children.filter((child) => child !== undefined));
     return element;
   };
+  // These may stand without properties, but the library fails then.
+  for (const part of body.querySelectorAll('oMath :is(d, bar, groupChr)')) {
+    const name = `${part.localName}Pr`;
+    if (part.firstElementChild?.localName !== name) part.prepend(create(part, name, []));
+  }
   // The innermost come first, so that each is complete when the one around it is written.
   for (const part of [...body.querySelectorAll('sSubSup, acc, limUpp, borderBox')].reverse()) {
     const child = (name: string) => [...part.children].find(({ localName }) => localName === name);
