@@ -47,6 +47,18 @@ const content = (
 const TEXT_STYLES = '<p:txStyles><p:bodyStyle><a:lvl1pPr><a:defRPr sz="4000"/></a:lvl1pPr></p:bodyStyle></p:txStyles>';
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
+const stepOf = (shape: string, text: string) => `<v:${shape} style="width:200pt;height:60pt" fillcolor="#5b9bd5 [3204]">
+  <v:textbox><w:txbxContent><w:p><w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr><w:t>${text}</w:t></w:r></w:p></w:txbxContent>
+  </v:textbox></v:${shape}>`;
+/** Steps of a process, as Word writes them: a rounded one, a plain one, two in a group, and a title in WordArt. */
+const PROCESS = [
+  stepOf('roundrect', '申请'),
+  stepOf('rect', '审批'),
+  `<v:group style="width:200pt;height:200pt" coordsize="200,200">${stepOf('rect', '付款')}${stepOf('roundrect', '归档')}</v:group>`,
+  '<v:shape style="width:90pt;height:30pt"><v:textpath on="t" string="报销流程"/></v:shape>',
+]
+  .map((shape) => `<w:p><w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml">${shape}</w:pict></w:r></w:p>`)
+  .join('');
 
 const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r></w:moveFrom></w:p>
   <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
@@ -206,6 +218,12 @@ it('shows every family of files, and loads a reader only with its first file', a
 
   const chartNotice = page.getByText('文件中的部分图表、图片或图形无法在这里显示');
   expect(await chartNotice.count()).toBe(0);
+  const process = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${PROCESS}`) };
+  await show('steps.docx', edited(fixture('report.docx'), process));
+  for (const text of ['申请', '审批', '付款', '归档', '报销流程']) await frame.getByText(text).waitFor();
+  // The colours of the shapes are not drawn.
+  expect(await frame.locator('[style*="color: rgb(255, 255, 255)"]').count()).toBe(0);
+  await chartNotice.waitFor();
   await show('chart.xlsx', edited(fixture('margin.xlsx'), {}, ['xl/charts/chart1.xml']));
   await chartNotice.waitFor();
   await row('华东').first().waitFor();
