@@ -18,6 +18,9 @@ const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:
 const FORMULA = `<mc:AlternateContent><mc:Choice Requires="a14"/><mc:Fallback><p:sp><p:nvSpPr><p:cNvPr id="50" name=""/>
   <p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm>
   <a:blipFill><a:blip r:embed="rId1"/><a:stretch/></a:blipFill></p:spPr></p:sp></mc:Fallback></mc:AlternateContent>`;
+/** A picture that is not in the file. */
+const LINKED_PICTURE = `<p:pic><p:nvPicPr><p:cNvPr id="55" name=""/><p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill>
+  <a:blip r:link="rId99"/></p:blipFill><p:spPr/></p:pic>`;
 const FOOTER = `<p:sp><p:nvSpPr><p:cNvPr id="51" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="ftr" idx="11"/></p:nvPr></p:nvSpPr>
   <p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>内部资料</a:t></a:r><a:fld id="{0}" type="slidenum"><a:rPr lang="zh-CN"/><a:t>第7页</a:t></a:fld></a:p></p:txBody></p:sp>`;
 const DECISION = `<p:sp><p:nvSpPr><p:cNvPr id="52" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>
@@ -44,6 +47,18 @@ const content = (
 const TEXT_STYLES = '<p:txStyles><p:bodyStyle><a:lvl1pPr><a:defRPr sz="4000"/></a:lvl1pPr></p:bodyStyle></p:txStyles>';
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
+const stepOf = (shape: string, text: string) => `<v:${shape} style="width:200pt;height:60pt" fillcolor="#5b9bd5 [3204]">
+  <v:textbox><w:txbxContent><w:p><w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr><w:t>${text}</w:t></w:r></w:p></w:txbxContent>
+  </v:textbox></v:${shape}>`;
+/** Steps of a process, as Word writes them: a rounded one, a plain one, two in a group, and a title in WordArt. */
+const PROCESS = [
+  stepOf('roundrect', '申请'),
+  stepOf('rect', '审批'),
+  `<v:group style="width:200pt;height:200pt" coordsize="200,200">${stepOf('rect', '付款')}${stepOf('roundrect', '归档')}</v:group>`,
+  '<v:shape style="width:90pt;height:30pt"><v:textpath on="t" string="报销流程"/></v:shape>',
+]
+  .map((shape) => `<w:p><w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml">${shape}</w:pict></w:r></w:p>`)
+  .join('');
 
 const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r></w:moveFrom></w:p>
   <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
@@ -82,10 +97,18 @@ const CLAUSE_STYLE = `<w:style w:type="paragraph" w:styleId="Clause"><w:pPr><w:n
 const mathText = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
 const WORD_FORMULA = `<w:p><m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:sSubSup>
   <m:e>${mathText('x')}</m:e><m:sub>${mathText('i')}</m:sub><m:sup>${mathText('2')}</m:sup></m:sSubSup>
-  <m:acc><m:accPr><m:chr m:val="\u20D7"/></m:accPr><m:e>${mathText('y')}</m:e></m:acc></m:oMath></w:p>`;
+  <m:acc><m:accPr><m:chr m:val="\u20D7"/></m:accPr><m:e>${mathText('y')}</m:e></m:acc><m:d><m:e>${mathText('z')}</m:e></m:d></m:oMath></w:p>`;
 /** A formula of another program, which is stored with its picture. */
 const OBJECT = `<w:p><w:r><w:object><v:shape xmlns:v="urn:schemas-microsoft-com:vml" style="width:60pt;height:30pt">
   <v:imagedata r:id="rId2"/></v:shape></w:object></w:r></w:p>`;
+
+const pictureOf = (files: string) => `<w:p><w:r><w:drawing><w:inline><w:graphic><w:graphicData><w:pic>${files}<w:spPr/>
+  </w:pic></w:graphicData></w:graphic></w:inline></w:drawing></w:r></w:p>`;
+/** A logo as Word for Mac stores it, with a PDF and a picture for other programs. */
+const LOGO = pictureOf(`<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">
+  <mc:Choice Requires="ma"><w:blipFill><w:blip r:embed="rId99"/></w:blipFill></mc:Choice>
+  <mc:Fallback><w:blipFill><w:blip r:embed="rId2"/></w:blipFill></mc:Fallback></mc:AlternateContent>`);
+const PICTURE_WITHOUT_FILE = pictureOf('<w:blipFill/>');
 
 /** A paragraph that ends a section. The type says how that section begins. */
 const sectionEnd = (type: string) =>
@@ -134,7 +157,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const added = TEXT_BOX + REVISED + CAPTION + WORD_FORMULA + OBJECT;
+  const added = TEXT_BOX + REVISED + CAPTION + WORD_FORMULA + OBJECT + LOGO + PICTURE_WITHOUT_FILE;
   const withAdded = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${added}`) };
   await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
@@ -142,10 +165,9 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await frame.locator('del, ins').allTextContents()).toEqual(['移动的条款', '移动的条款']);
   await frame.getByText('☑同意').waitFor();
   await frame.getByText('表7：010\u20118888和(hé)☒是').waitFor();
-  expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→');
-  expect(await frame.locator('img').count()).toBe(2);
-  await isDrawn(frame.locator('img').first());
-  await isDrawn(frame.locator('img').last());
+  expect((await frame.locator('math').textContent())?.replace(/\s/g, '')).toBe('xi2y→(z)');
+  expect(await frame.locator('img').count()).toBe(3);
+  for (const picture of await frame.locator('img').all()) await isDrawn(picture);
   expect(await loadedReaders()).toEqual(['word']);
   expect(await page.title()).toBe('报告.docx');
   const pages = await frame.locator('section.docx').count();
@@ -196,6 +218,12 @@ it('shows every family of files, and loads a reader only with its first file', a
 
   const chartNotice = page.getByText('文件中的部分图表、图片或图形无法在这里显示');
   expect(await chartNotice.count()).toBe(0);
+  const process = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${PROCESS}`) };
+  await show('steps.docx', edited(fixture('report.docx'), process));
+  for (const text of ['申请', '审批', '付款', '归档', '报销流程']) await frame.getByText(text).waitFor();
+  // The colours of the shapes are not drawn.
+  expect(await frame.locator('[style*="color: rgb(255, 255, 255)"]').count()).toBe(0);
+  await chartNotice.waitFor();
   await show('chart.xlsx', edited(fixture('margin.xlsx'), {}, ['xl/charts/chart1.xml']));
   await chartNotice.waitFor();
   await row('华东').first().waitFor();
@@ -265,7 +293,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   const withContent = {
     'ppt/charts/chart1.xml': withDates,
     'ppt/slides/slide1.xml': (xml: string) =>
-      xml.replace('</p:spTree>', `${content('正文')}${DECISION}${GROUPED_DECISION}$&`),
+      xml.replace('</p:spTree>', `${content('正文')}${DECISION}${GROUPED_DECISION}${LINKED_PICTURE}$&`),
     'ppt/slideLayouts/slideLayout2.xml': (xml: string) => xml.replace('</p:spTree>', `${content('提示')}$&`),
     'ppt/slideMasters/slideMaster1.xml': (xml: string) => xml.replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
   };

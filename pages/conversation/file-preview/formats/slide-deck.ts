@@ -57,7 +57,10 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   const slidePaths = slidePathsOf(deck);
   const templates = new Map<string, Element[][]>();
   for (const path of slidePaths.filter((each) => deck.has(each))) completeSlide(deck, path, templates);
-  for (const name of deck.names(DRAWN_PARTS)) placeGroupedShapes(deck, name);
+  for (const name of deck.names(DRAWN_PARTS)) {
+    deck.rewrite(name, withoutLinkedPictures);
+    placeGroupedShapes(deck, name);
+  }
   return { bytes: deck.pack(), slidePaths };
 }
 
@@ -251,6 +254,13 @@ function withKnownShapes(slide: string): string {
   return slide.replace(
     /(?<=<a:prstGeom prst=")\w+/g,
     (shape) => SIMILAR_SHAPES.find(([names]) => names.test(shape))?.[1] ?? shape,
+  );
+}
+
+/** The library fails at a picture that is not in the file, and then shows no slides from there on. */
+function withoutLinkedPictures(slide: string): string {
+  return slide.replace(/<p:pic[\s>].*?<\/p:pic>/gs, (picture) =>
+    /<a:blip\s[^>]*r:embed="[^"]/.test(picture) ? picture : '',
   );
 }
 

@@ -4,6 +4,10 @@ import { markNumbers } from './word-numbering.ts';
 
 const EMU_PER_POINT = 12_700;
 
+const TEXT_BOX = `<w:tbl xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:tr><w:tc><w:tcPr><w:tcBorders>
+  ${['top', 'left', 'bottom', 'right'].map((side) => `<w:${side} w:val="single" w:sz="4" w:color="auto"/>`).join('')}
+  </w:tcBorders><w:tcMar><w:left w:w="108"/><w:right w:w="108"/></w:tcMar></w:tcPr></w:tc></w:tr></w:tbl>`;
+
 /** The accents of formulas as characters that stand alone. */
 const ACCENTS: Record<string, string> = {
   '\u0302': '^',
@@ -19,9 +23,16 @@ const ACCENTS: Record<string, string> = {
 /** Parts with texts of their own, besides the document. */
 const FURTHER_TEXT = /^word\/(?:header|footer|footnotes|endnotes)\d*\.xml$/;
 
+export interface WordDocument {
+  bytes: Uint8Array;
+  /** Whether shapes are missing that were grouped. Their texts are there. */
+  lacksShapes: boolean;
+}
+
 /** Rewrites a Word file so that the library draws all of it. */
-export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<WordDocument> {
   const parts = await partsOf(file);
+  let lacksShapes = false;
   const read = (name: string, change = (xml: string) => xml) => {
     const part = parts[name];
     return part && new DOMParser().parseFromString(change(decodeText(part)), 'application/xml');
@@ -31,6 +42,8 @@ export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Ui
   };
   const body = read('word/document.xml', (xml) => withObjects(withMovedTexts(xml)));
   if (body) {
+    chooseVersions(body);
+    lacksShapes = writeShapeTexts(body);
     writeLeftOutTexts(body);
     rewriteFormulas(body);
     const numbering = read('word/numbering.xml');
@@ -44,10 +57,51 @@ export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Ui
   for (const name of Object.keys(parts).filter((each) => FURTHER_TEXT.test(each))) {
     const text = read(name, withMovedTexts);
     if (!text) continue;
+    chooseVersions(text);
+    lacksShapes = writeShapeTexts(text) || lacksShapes;
     writeLeftOutTexts(text);
     write(name, text);
   }
-  return packageOf(parts);
+  return { bytes: packageOf(parts), lacksShapes };
+}
+
+/**
+ * Keeps one version of what Word writes in two, the second one for other programs. The library knows such pairs only
+ * directly in a text. It fails at a picture whose file it does not find, so a picture without one is removed.
+ */
+function chooseVersions(body: Document): void {
+  for (const versions of body.querySelectorAll('AlternateContent')) {
+    const chosen = [...versions.children].findLast(({ childElementCount }) => childElementCount > 0);
+    versions.replaceWith(...(chosen?.children ?? []));
+  }
+  for (const picture of body.querySelectorAll('pic:not(:has(> blipFill > blip))')) picture.remove();
+}
+
+/**
+ * Writes the texts of shapes that the library leaves out: those of a group in boxes above its paragraph, and those of a
+ * shape with another outline in a rectangle. Returns whether there are groups, because the rest of them is not drawn.
+ */
+function writeShapeTexts(body: Document): boolean {
+  // The library draws none of these in the colour that makes a white text visible. The colours of a theme end in "[3204]".
+  const uncoloured = ':is(group, drawing, shape, [fillcolor*=" "])';
+  for (const white of body.querySelectorAll(`${uncoloured} txbxContent color[*|val="ffffff" i]`)) white.remove();
+  const groups = body.querySelectorAll('pict group, drawing:has(txbxContent)');
+  for (const group of groups) {
+    for (const text of group.querySelectorAll('txbxContent')) {
+      if (!text.textContent.trim() && !text.querySelector('blip, imagedata')) continue;
+      const box = body.importNode(new DOMParser().parseFromString(TEXT_BOX, 'application/xml').documentElement, true);
+      box.querySelector('tc')?.append(...text.children);
+      group.closest('p')?.before(box);
+    }
+    group.remove();
+  }
+  for (const shape of body.querySelectorAll(':is(roundrect, polyline, arc, curve):has(txbxContent)')) {
+    const rectangle = body.createElementNS(shape.namespaceURI, 'v:rect');
+    for (const { name, value } of shape.attributes) rectangle.setAttribute(name, value);
+    rectangle.append(...shape.children);
+    shape.replaceWith(rectangle);
+  }
+  return groups.length > 0;
 }
 
 /** The library knows only texts that were inserted or deleted while changes were tracked, not moved ones. */
@@ -77,7 +131,7 @@ function unwrapTexts(body: Document): void {
 
 /**
  * Writes as ordinary text what the library leaves out: simple fields such as the number of a caption, hyphens that do not
- * end a line, characters with their pronunciation, and the tick boxes of forms.
+ * end a line, characters with their pronunciation, WordArt, and the tick boxes of forms.
  */
 function writeLeftOutTexts(body: Document): void {
   const textLike = (element: Element, text: string) => {
@@ -91,6 +145,11 @@ function writeLeftOutTexts(body: Document): void {
   for (const ruby of body.querySelectorAll('ruby')) {
     const [characters, pronunciation] = ['rubyBase', 'rt'].map((name) => ruby.querySelector(name)?.textContent.trim());
     ruby.replaceWith(textLike(ruby, `${characters}(${pronunciation})`));
+  }
+  // A watermark is WordArt, too, and would look like a part of the page's header.
+  for (const art of body.querySelectorAll('pict > shape:not([id^="PowerPlusWaterMark"]) > textpath[string]')) {
+    const picture = art.closest('pict');
+    picture?.replaceWith(textLike(picture, art.getAttribute('string') ?? ''));
   }
   for (const box of body.querySelectorAll('ffData > checkBox')) {
     const state = box.querySelector('checked') ?? box.querySelector('default');
@@ -134,6 +193,11 @@ function rewriteFormulas(body: Document): void {
     element.append(...children.filter((child) => child !== undefined));
     return element;
   };
+  // These may stand without properties, but the library fails then.
+  for (const part of body.querySelectorAll('oMath :is(d, bar, groupChr)')) {
+    const name = `${part.localName}Pr`;
+    if (part.firstElementChild?.localName !== name) part.prepend(create(part, name, []));
+  }
   // The innermost come first, so that each is complete when the one around it is written.
   for (const part of [...body.querySelectorAll('sSubSup, acc, limUpp, borderBox')].reverse()) {
     const child = (name: string) => [...part.children].find(({ localName }) => localName === name);

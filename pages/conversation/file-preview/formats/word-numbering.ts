@@ -39,8 +39,7 @@ export function markNumbers(body: Document, numbering: Document, styles: Documen
   const begunLevels = new Set<string>();
   for (const paragraph of body.querySelectorAll('p')) {
     const properties = childOf(paragraph, 'pPr');
-    // A text box has two versions, of which the library shows the second.
-    if (!properties || paragraph.closest('Choice')) continue;
+    if (!properties) continue;
     const sources = [
       { numbering: childOf(properties, 'numPr') },
       ...styleSources(settingOf(properties, 'pStyle'), styleById),

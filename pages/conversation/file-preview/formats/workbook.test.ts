@@ -130,6 +130,34 @@ test('a date in an old workbook has its century', async () => {
   expect(await shownIn(oldBook as Uint8Array<ArrayBuffer>, 'xls')).toBe('1926/4/28');
 });
 
+/** The old workbook with the record of an encryption in place of its author's name. */
+function encrypted(...record: number[]): Uint8Array<ArrayBuffer> {
+  const book = Buffer.from(oldBook as Uint8Array<ArrayBuffer>);
+  book.set([0x2f, 0, 0x70, 0, ...record], book.indexOf(Buffer.of(0x5c, 0, 0x70, 0)));
+  return new Uint8Array(book);
+}
+
+test.each([
+  ['an old workbook with a password', 'xls', async () => encrypted(0, 0, 1, 2, 3, 4)],
+  [
+    'an old workbook whose encryption the library does not know',
+    'xls',
+    async () => encrypted(1, 0, 2, 0, 2, 0, 0, 0, 0, 0, 40, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0x68, 0, 0),
+  ],
+  [
+    'an OpenDocument workbook with a password',
+    'ods',
+    async () => {
+      const book = write(utils.book_new({ '!ref': 'A1' }, 'Sheet1'), { type: 'array', bookType: 'ods' });
+      const parts = await partsOf(new Uint8Array(book));
+      parts['META-INF/manifest.xml'] = new TextEncoder().encode('<manifest:manifest><manifest:encryption-data/>');
+      return new Uint8Array(packageOf(parts));
+    },
+  ],
+])('%s is protected, not damaged', async (_, extension, file) => {
+  await expect(readSheets(await file(), extension)).rejects.toMatchObject({ reason: 'protected' });
+});
+
 test('the start of a long CSV file is shown without its last, cut row', async () => {
   const start = new TextEncoder().encode('订单,客户\n1,张三\n2,李').slice(0, -1);
   const [sheet] = await readSheets(start, 'csv', false);

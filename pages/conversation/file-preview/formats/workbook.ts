@@ -50,6 +50,9 @@ const FORMAT_PARTS = /"[^"]*"|\\.|\[[^\]]*\]|a{3,4}|G\/"?通用格式"?|General|
 const COLOUR = /\[(?:black|blue|cyan|green|magenta|red|white|yellow|color ?\d+)\]/gi;
 const PADDING = /_.|\\? /g;
 
+/** What the library says of a workbook with a password, and of an encryption that it does not know. */
+const ENCRYPTED = /password|encrypt/i;
+
 interface BookSettings {
   /** Old workbooks of a Mac count days from 1904. */
   date1904?: boolean | undefined;
@@ -81,7 +84,10 @@ export interface Sheet {
  * @param complete False for the start of a longer CSV or TSV file.
  */
 export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string, complete = true): Promise<Sheet[]> {
-  const { SheetNames, Sheets, Workbook } = await workbookOf(bytes, extension, complete);
+  const book = await workbookOf(bytes, extension, complete).catch((error: unknown) => {
+    throw ENCRYPTED.test(String(error)) ? new PreviewFailure('protected', { cause: error }) : error;
+  });
+  const { SheetNames, Sheets, Workbook } = book;
   // The library's types lack "CalcPr".
   const { fullCalcOnLoad } = fieldsOf(fieldsOf(Workbook).CalcPr);
   const settings = { ...Workbook?.WBProps, uncalculated: fullCalcOnLoad === '1' || fullCalcOnLoad === 'true' };

@@ -43,7 +43,8 @@ export async function read(source: PreviewSource) {
     renderChanges: true,
   };
   const bytes = await source.bytes();
-  await renderAsync(await prepareDocument(bytes), content, content, options);
+  const prepared = await prepareDocument(bytes);
+  await renderAsync(prepared.bytes, content, content, options);
 
   const pages = [...content.querySelectorAll<HTMLElement>('section.docx')];
   if (!pages.some((page) => page.textContent.trim() || page.querySelector('img, svg, table'))) {
@@ -67,7 +68,7 @@ export async function read(source: PreviewSource) {
       name={source.name}
       content={content}
       width={width}
-      lacksDrawings={hasOmittedDrawings(bytes)}
+      lacksDrawings={prepared.lacksShapes || hasOmittedDrawings(bytes)}
     />
   );
 }
