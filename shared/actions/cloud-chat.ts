@@ -5,6 +5,15 @@ import type { PlainRequest, Request, Send } from './action.ts';
 /** What a question holds. The pages choose 2 while an MCP service is enabled, and 5 while a linked app is. */
 export const QuestionType = { text: 0, attachments: 1, mcp: 2, deepResearch: 3, linkedApp: 5 } as const;
 
+/** Why there is no answer, or only a part of one. The host writes it in place of the answer, or below its part. */
+export const AnswerFailure = {
+  empty: '似乎遇到点问题，请稍后重试~',
+  timeout: 'AI 响应超时，请稍后重试~',
+  noModel: '模型未加载，请检查网络后重试~',
+  network: '网络连接异常，请检查网络后重试~',
+  service: 'AI 服务异常，请稍后重试~',
+} as const;
+
 /** One step of an answer's thinking panel. */
 export interface AnswerStep {
   /** "thinking", "image", or "tool" for a web search. The cloud may add others. */

@@ -74,7 +74,7 @@ async function userWithBoard() {
 test('an item goes from new to completed, after a failed start and a failed regression', async () => {
   const { page, model, project, details, saveTask, reaches, offered, press, merge } = await userWithBoard();
   const released = join(project.folder, '..', 'released');
-  await saveTask('导出的报表缺少合计行'.repeat(50), `test -e '${released}'`);
+  await saveTask('导出的报表缺少合计行'.repeat(50), `cat '${released}'`);
   await reaches('新建');
   await expect.poll(offered).toEqual(['执行任务', '标记待处理', '取消任务']);
 
@@ -97,6 +97,8 @@ test('an item goes from new to completed, after a failed start and a failed regr
 
   await merge();
   await reaches('已阻塞');
+  await details.getByText('回归验证失败', { exact: true }).waitFor();
+  await details.getByText('No such file or directory').waitFor();
   await expect.poll(offered).toEqual(['继续执行', '重新开启']);
   writeFileSync(released, '');
   await press('继续执行');

@@ -373,7 +373,7 @@ it('whatever would end a page asks first while it holds text of the user that it
   await page.getByRole('button', { name: '继续填写' }).click();
   await panel.shows('Feedback');
   await page.locator('page-view:focus').waitFor();
-  await page.keyboard.type('nks');
+  await page.keyboard.type('n');
   await panel.button('关闭 新建标签页').click();
   await expect.poll(() => panel.pageTitles()).toEqual(['Feedback']);
 
@@ -387,6 +387,10 @@ it('whatever would end a page asks first while it holds text of the user that it
     await page.getByRole('button', { name: '继续填写' }).click();
     await page.getByRole('dialog').waitFor({ state: 'detached' });
   }
+  await panel.button('刷新').click();
+  await page.getByRole('button', { name: '继续填写' }).click();
+  await page.locator('page-view:focus').waitFor();
+  await page.keyboard.type('ks');
   expect(visits()).toBe(1);
 
   const dialog = page.getByRole('dialog');

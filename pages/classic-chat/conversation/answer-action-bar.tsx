@@ -6,6 +6,7 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { answerTextOf } from '../model/answer-text.ts';
 import { classicChatApi } from '../model/classic-chat-api.ts';
 import { useShowSources } from '../sources/show-sources.ts';
 
@@ -21,7 +22,7 @@ export function AnswerActionBar({ entry }: { entry: ParsedEntry }) {
   const showSources = useShowSources();
   const [vote, setVote] = useState<Vote | null>(null);
   const { list, itemId, searchResultList, outline } = entry;
-  const text = list.findLast(({ type, content }) => type === 'text' && content)?.content ?? '';
+  const lastText = list.findLast(({ type, content }) => type === 'text' && content);
 
   const cast = (upOrDown: Vote) => {
     setVote(upOrDown);
@@ -31,7 +32,7 @@ export function AnswerActionBar({ entry }: { entry: ParsedEntry }) {
     <div className="-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-ink-2">
       <CopyButton
         size={28}
-        text={text}
+        text={lastText ? answerTextOf(lastText) : ''}
         title={t('common.copy')}
         shownMs={2000}
         onFailure={() => rendererLogger.warn('[AnswerActionBar] The clipboard took no text.')}

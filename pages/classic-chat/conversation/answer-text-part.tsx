@@ -5,6 +5,7 @@ import { type ReactNode, useEffectEvent, useLayoutEffect, useState } from 'react
 import { MarkdownView } from '../../conversation/markdown/markdown-view.tsx';
 import { Chevron } from '../../conversation/parts/disclosure.tsx';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { answerTextOf } from '../model/answer-text.ts';
 import { AnswerStepTimeline, GeneratedImages } from './answer-step-timeline.tsx';
 
 /** The first step of the reasoning that was open when its answer ended, because another view shows the finished answer. */
@@ -20,7 +21,7 @@ interface AnswerTextPartProps {
 /** A text part of an answer. The model's steps are shown above it, and its pictures below. */
 export function AnswerTextPart({ part, searchResultList, streaming }: AnswerTextPartProps) {
   const { answerExtendList: steps = [], timeRange } = part;
-  const text = part.content || part.params.content || '';
+  const text = answerTextOf(part);
   const hasText = text.trim() !== '';
   // A part without text or steps only separates two tool calls.
   if (!hasText && steps.length === 0) return null;

@@ -86,3 +86,9 @@ export function workItemBlockedReason(
   const blocking = newestFirst.find(({ toStatus }) => toStatus === 'BLOCKED');
   return textOrNone(fieldsOf(blocking?.payload).reason) ?? null;
 }
+
+/** Whether an item is blocked by its regression. The reason is then only what the command has printed. */
+export function hasFailedRegression({ status }: WorkItem, events: readonly WorkItemEvent[]): boolean {
+  const latest = events.findLast(({ eventType }) => eventType === 'status.changed');
+  return status === 'BLOCKED' && fieldsOf(latest?.payload).regression === 'failed';
+}

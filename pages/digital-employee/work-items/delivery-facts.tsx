@@ -10,6 +10,7 @@ import { useQuestion } from './use-question.ts';
 interface DeliveryFactsProps {
   item: WorkItem;
   blockedReason: string | null;
+  regressionFailed: boolean;
   busy: boolean;
   /** The delivered files that are lost with the worktree; null after a failure. */
   readOnlyCopies(): Promise<string[] | null>;
@@ -18,7 +19,7 @@ interface DeliveryFactsProps {
 
 /** An item's branch, commit, merge request and the reason why it is blocked. Renders nothing without any of them. */
 export function DeliveryFacts(props: DeliveryFactsProps) {
-  const { item, blockedReason, busy, readOnlyCopies, onCleanWorktree } = props;
+  const { item, blockedReason, regressionFailed, busy, readOnlyCopies, onCleanWorktree } = props;
   const { t } = useTranslation();
   const ask = useQuestion();
   const { branchName, latestCommitSha, mrUrl, mrStatus, pipelineStatus } = item;
@@ -42,7 +43,13 @@ export function DeliveryFacts(props: DeliveryFactsProps) {
     <Section title={t('halden.digitalEmployeeText.text097')}>
       <Facts>
         {blockedReason && (
-          <Fact wide bad label={t('halden.digitalEmployeeText.text105')}>
+          <Fact
+            wide
+            bad
+            label={t(
+              regressionFailed ? 'halden.employeeManagement.regressionFailed' : 'halden.digitalEmployeeText.text105',
+            )}
+          >
             {/* After a failed regression, the reason contains the output of all tests. */}
             <span className="block max-h-60 overflow-y-auto">{blockedReason}</span>
           </Fact>

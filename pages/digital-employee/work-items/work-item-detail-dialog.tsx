@@ -5,7 +5,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Notice } from '../form/notice.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
-import { isSessionDeleted, workItemBlockedReason } from '../model/work-item-events.ts';
+import { hasFailedRegression, isSessionDeleted, workItemBlockedReason } from '../model/work-item-events.ts';
 import { deliveryModeLabels, labelOf, workItemStatusLabels } from '../model/work-item-labels.ts';
 import { canDeleteWorkItem, isPristineWorkItem, workItemActions } from '../model/work-item-rules.ts';
 import { ActionButton } from './action-button.tsx';
@@ -152,12 +152,14 @@ function Delivery({ item, board }: PartProps) {
   const ask = useQuestion();
   const { busy, history } = useStore(board.view);
   const deletion = t('halden.digitalEmployeeText.text084');
+  const events = history?.events ?? [];
   const askToDelete = () => ask(t('halden.digitalEmployeeText.text057'), deletion, () => void board.delete(item.id));
   return (
     <>
       <DeliveryFacts
         item={item}
-        blockedReason={workItemBlockedReason(item, history?.events ?? [])}
+        blockedReason={workItemBlockedReason(item, events)}
+        regressionFailed={hasFailedRegression(item, events)}
         busy={busy}
         readOnlyCopies={() => board.readOnlyCopies(item.id)}
         onCleanWorktree={() => void board.cleanWorktree(item.id)}

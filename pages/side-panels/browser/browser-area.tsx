@@ -7,6 +7,7 @@ import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { isPageCovered } from '../../shell/kit/escape.ts';
 import { useQuestion } from '../../shell/kit/question.ts';
+import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
 import { BrowserEditPanel } from '../editing/browser-edit-panel.tsx';
 import { useEditMode } from '../editing/use-edit-mode.ts';
 import { destinationOf } from '../model/browser/browser-address.ts';
@@ -15,7 +16,7 @@ import type { PanelScope } from '../model/panel-scope.ts';
 import type { SidePanelState } from '../model/side-panel-store.ts';
 import { BrowserErrorPage } from './browser-error-page.tsx';
 import { BrowserToolbar } from './browser-toolbar.tsx';
-import { focusPageAfter } from './focus-shown-page.ts';
+import { focusPageAfter, isWritingElsewhere } from './focus-shown-page.ts';
 
 /** The thumb buttons of the mouse. */
 const BACK_BUTTON = 3;
@@ -34,9 +35,21 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   const error = useBrowserCommands(scope, activeBrowserTabId) ?? tab?.error;
   const url = tab?.url ?? 'about:blank';
 
+  const { t } = useTranslation();
+  const askToDiscard = useDiscardQuestion(t('halden.browser.unsentTextDescription'));
+  async function mayDiscard(): Promise<boolean> {
+    const answer = askToDiscard();
+    if (!answer) return false;
+    // The question would give the focus back to the toolbar's button, and not to the page in which the user goes on.
+    if (document.activeElement instanceof HTMLElement && !isWritingElsewhere()) document.activeElement.blur();
+    const agreed = await answer;
+    if (!agreed) void focusPageAfter();
+    return agreed;
+  }
+
   const edit = useEditMode(
     { scope, browserVisible: visible, activeTab: tab, browserTabs: state.browserTabs },
-    refreshBrowserTabs,
+    { refreshBrowserTabs, mayDiscard },
   );
 
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
@@ -49,7 +62,6 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     void focusPageAfter();
   }
 
-  const { t } = useTranslation();
   const ask = useQuestion();
   async function reload(): Promise<void> {
     const sendAgain = {

@@ -1,21 +1,20 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
-import { useTranslation } from '../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
-import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
 import { EditMode, type EditSurroundings } from '../model/editing/edit-mode.ts';
 
 /** The edited page is a separate document, in which the element picker handles the clicks. */
 const KEEPS_EDIT_PANEL = '[data-testid="browser-edit-panel"], page-view';
 
 /** Editing the active tab's page in place. */
-export function useEditMode(surroundings: EditSurroundings, refreshBrowserTabs: () => unknown) {
+export function useEditMode(
+  surroundings: EditSurroundings,
+  needs: { refreshBrowserTabs(): unknown; mayDiscard(): Promise<boolean> },
+) {
   const { scope, browserVisible, activeTab, browserTabs } = surroundings;
-  const onTabGone = useStableCallback(refreshBrowserTabs);
-  const { t } = useTranslation();
-  const askToDiscard = useDiscardQuestion(t('halden.browser.unsentTextDescription'));
-  const mayDiscard = useStableCallback(async () => (await askToDiscard()) === true);
+  const onTabGone = useStableCallback(needs.refreshBrowserTabs);
+  const mayDiscard = useStableCallback(needs.mayDiscard);
   const [mode] = useState(() => new EditMode(onTabGone, mayDiscard));
   const view = useStore(mode.view);
   const canEdit = useCanEdit(surroundings);

@@ -6,7 +6,7 @@ import { mimeTypeOf } from '../../session/model/artifacts/artifact-kinds.ts';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { fileUrlToPath, pathBaseName, resolveAgainstBase, toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
-import { useTranslation } from '../../shell/base/translation.ts';
+import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { isLargeFile } from '../../shell/host/large-file.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
@@ -69,6 +69,7 @@ async function readLocalFile(path: string, name: string, type: string, version: 
   const file = { url: toAppFileUrlOfPath(path), name, type, version };
   if (await isLargeFile(path)) return file;
   const { code, data, msg } = await callHost('filePreview:readLocal', { path }, SILENT);
+  if (code === 404) throw new Error(i18n.t('halden.filesPanel.fileMissing'));
   if (code !== 0 || !data) throw new Error(msg);
   return { ...file, content: new Blob([Uint8Array.from(data.buffer)], { type }) };
 }

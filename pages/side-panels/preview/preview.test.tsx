@@ -4,6 +4,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { artifact } from '../../conversation/testing/sample-messages.ts';
 import { artifactStore } from '../../session/model/artifacts/artifact-store.ts';
+import { i18n } from '../../shell/base/translation.ts';
 import { onWindowEvent } from '../../shell/base/window-events.ts';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
@@ -98,4 +99,9 @@ test('a missing file is reported once, in the pane, and a late answer for the fi
   await screen.findByRole('heading');
   await act(async () => slow.give(success({ buffer: [1] })));
   expect([screen.getByRole('heading').textContent, toasts()]).toEqual(['文件不存在', []]);
+
+  await i18n.changeLanguage('en');
+  onTestFinished(() => void i18n.changeLanguage('zh'));
+  rerender(<FilePreviewPane path="/gone too" />);
+  await screen.findByRole('heading', { name: 'The file does not exist' });
 });

@@ -1,4 +1,5 @@
 import {
+  AnswerFailure,
   type ChatItem,
   type ChatPart,
   type ChatUpdate,
@@ -41,7 +42,6 @@ const PREVIEW_LENGTH = 20;
 const STORE_AGAIN_MS = 30_000;
 /** A choice between the model's options as earlier versions stored it, alone or as the result of a tool. */
 const STORED_CHOICE = /^([\s\S]*?)<answer>((?:(?!<\/?answer>)[\s\S])*)<\/answer>\s*$/;
-const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
 const ASKED_AGAIN = 'asked again';
 
 /** Holds the questions of the open conversation, and gets an answer to the last one. */
@@ -182,7 +182,7 @@ export class ChatEngine {
     const question = questions.at(-1);
     if (!question || (itemId && itemId !== question.itemId)) {
       this.needs.log.warn('[对话] 没有可以回答的问题');
-      yield lastUpdate(failedAnswer(EMPTY_ANSWER));
+      yield lastUpdate(failedAnswer(AnswerFailure.empty));
       return;
     }
     this.needs.log.info(`[对话] 用户发送: ${previewOf(textOf(question))}`);
@@ -252,7 +252,7 @@ export class ChatEngine {
     const earlier = this.partOf(question);
     if (signal.aborted && earlier.length > answer.content.length) answer.content = earlier;
     // An answer that the user has stopped before its first word stays empty.
-    if (!hasText(holder) && !signal.aborted) answer.content = EMPTY_ANSWER;
+    if (!hasText(holder) && !signal.aborted) answer.content = AnswerFailure.empty;
     answer.partial = false;
     log.info(`[对话] 最终回复: ${previewOf(answer.content)}`);
     const answered = { ...question, status: 1, answer: answer.content, timeRange: answer.timeRange };
@@ -319,10 +319,10 @@ function failedAnswer(content: string): ParsedAnswer {
 }
 
 function failureText(message: string): string {
-  if (/timeout|Abort/.test(message)) return 'AI 响应超时，请稍后重试~';
-  if (message.includes('MODEL_UNAVAILABLE')) return '模型未加载，请检查网络后重试~';
-  if (/Network|fetch/.test(message)) return '网络连接异常，请检查网络后重试~';
-  return 'AI 服务异常，请稍后重试~';
+  if (/timeout|Abort/.test(message)) return AnswerFailure.timeout;
+  if (message.includes('MODEL_UNAVAILABLE')) return AnswerFailure.noModel;
+  if (/Network|fetch/.test(message)) return AnswerFailure.network;
+  return AnswerFailure.service;
 }
 
 function previewOf(text: string): string {

@@ -76,7 +76,9 @@ export class McpCredentialInputs {
     const targetBefore = mcpInputTarget(entry, Object.fromEntries(fields.map((field) => [field.key, field.label])));
     const [labels, values, managedNames]: [TextMap, TextMap, TextMap] = [{}, {}, {}];
     for (const field of fields) {
-      const value = given[field.key] || (field.configured ? stored?.values[field.key] : undefined);
+      const entered = given[field.key] || (field.configured ? stored?.values[field.key] : undefined);
+      // A pasted value often has a blank or a line break around it, which no service accepts.
+      const value = typeof entered === 'string' ? entered.trim() : entered;
       if (!isFilledLine(value)) throw new Error(`请填写 ${field.label} 的有效凭据`);
       const managedName = MCP_INPUT_PREFIX + shortSha256([key, targetBefore, field.label].join('\0')).toUpperCase();
       labels[managedName] = field.label;

@@ -22,7 +22,7 @@ import { validateSkill } from './skill-validation.ts';
 
 const skillText = (block: string, body = '') => `---\n${block}\n---\n${body}`;
 
-function write(path: string, text: string): string {
+function write(path: string, text: string | Buffer): string {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);
   return path;
@@ -141,6 +141,13 @@ test('imports a folder over the installed skill, and repairs its name or replace
   expect((await run('skills/notes', true)).msg).toBe('Skill imported and repaired');
   expect(read('skills/notes/SKILL.md')).toContain('name: "notes"');
   expect(readdirSync(join(folder, 'skills'))).toEqual(['notes']);
+
+  // "会议" in GBK.
+  const gbk = Buffer.from(skillText('name: minutes\ndescription: \xbb\xe1\xd2\xe9'), 'latin1');
+  write(join(folder, 'from/minutes/SKILL.md'), gbk);
+  expect((await run('from/minutes')).msg).toBe('Skill imported');
+  expect(read('skills/minutes/SKILL.md')).toBe(skillText('name: minutes\ndescription: 会议'));
+  expect(readFileSync(join(folder, 'from/minutes/SKILL.md'))).toEqual(gbk);
 });
 
 test('puts back the old version of a skill when the program died between the two renames', async () => {

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { existsSync, lstatSync, readFileSync, readlinkSync, realpathSync, statSync, symlinkSync } from 'node:fs';
 import { cp, rm } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
@@ -8,6 +9,7 @@ import {
   type SkillImportConflict,
   type SkillImportRefusal,
 } from '@velmor/shared/actions/skill';
+import { decodeText } from '@velmor/shared/text-encoding';
 import { isTaken } from '../../agent-config/files/agent-folder.ts';
 import { writeIfChanged } from '../../agent-config/files/config-file.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
@@ -30,7 +32,11 @@ export async function importSkill(
   const skillFile = join(source, SKILL_FILE);
   if (!statOf(skillFile)?.isFile()) return { code: 422, msg: 'SKILL.md not found in selected folder', data: null };
 
-  const skill = validateSkill(readRegularFile(skillFile).toString(), source);
+  const bytes = readRegularFile(skillFile);
+  const text = isUtf8(bytes) ? bytes.toString() : decodeText(bytes);
+  // The agent reads only UTF-8, and some Windows editors save as GBK or UTF-16.
+  const isConverted = !isUtf8(bytes) && !text.includes('\uFFFD');
+  const skill = validateSkill(text, source);
   const { folderName } = skill;
   if (!skill.ok) {
     const { code: reason, message, canRepair, frontmatterName } = skill;
@@ -44,7 +50,8 @@ export async function importSkill(
 
   const targetPath = join(skillsFolder, folderName);
   const installed = existsSync(targetPath) ? realpathSync(targetPath) : null;
-  const repairIn = (folder: string) => repaired && writeIfChanged(join(folder, SKILL_FILE), skill.repairedContent);
+  const repairIn = (folder: string) =>
+    (repaired || isConverted) && writeIfChanged(join(folder, SKILL_FILE), skill.repairedContent);
   if (installed === realpathSync(source)) repairIn(targetPath);
   else {
     if (installed && !replaceOwn && (await replacesOwnFile(installed, source, skill.repairedContent))) {

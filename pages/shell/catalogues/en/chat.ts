@@ -44,4 +44,11 @@ export const chat: Translated<typeof zh> = {
   browserClose: 'Close browser',
   deleteConversation: 'Are you sure you want to delete this conversation?',
   subTitle: 'Velmor, Your Chat Partner',
+  answerFailure: {
+    empty: 'Something went wrong. Please try again later.',
+    timeout: 'The AI took too long to answer. Please try again later.',
+    noModel: 'No model is available. Check your connection and try again.',
+    network: 'Network issue. Check your connection and try again.',
+    service: 'The AI service has a problem. Please try again later.',
+  },
 };

@@ -1,3 +1,5 @@
+import { AnswerFailure } from '@velmor/shared/actions/cloud-chat';
+
 export const chat = {
   pullToRefresh: '下拉刷新',
   releaseToRefresh: '松开刷新',
@@ -39,4 +41,5 @@ export const chat = {
   browserClose: '关闭浏览器',
   deleteConversation: '确认要删除该会话吗？',
   subTitle: 'Velmor，你的聊天伙伴',
+  answerFailure: AnswerFailure,
 } as const;

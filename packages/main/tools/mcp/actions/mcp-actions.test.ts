@@ -140,7 +140,7 @@ describe('credentials', () => {
       command: ['x', `--k={env:${key}}`],
       environment: { A: `{env:HOME}:{env:${key}}` },
     });
-    expect(await save({ [key]: '', [other]: 'three' })).toBe(0);
+    expect(await save({ [key]: '', [other]: ' three\r\n' })).toBe(0);
     expect(exported()).toEqual({ [key]: 'one', [other]: 'three' });
   });
 

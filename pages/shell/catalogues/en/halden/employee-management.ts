@@ -64,6 +64,7 @@ export const employeeManagement: Translated<typeof zh> = {
   noEmployees: 'No employees yet. Create an employee.',
   regressionCommand: 'Regression command for this task',
   regressionDirectory: 'Regression directory (blank uses project root)',
+  regressionFailed: 'Regression failed',
   localExecutionOnly: 'Local execution only',
   gitProjectRequired: 'Not a Git project; Worktree tools are unavailable',
   gitToolsUnavailable: 'No linked workspace is a Git project, so Git Worktree, commit, and MR tools are unavailable.',

@@ -19,6 +19,7 @@ export const filesPanel: Translated<typeof zh> = {
   hideIgnored: 'Hide ignored files',
   copyPath: 'Copy Path',
   readFileFailed: 'Read file failed',
+  fileMissing: 'The file does not exist',
   copyAbsolutePath: 'Copy absolute path',
   copyRelativePath: 'Copy relative path',
   revealInFinder: 'Reveal in Finder',

@@ -57,6 +57,7 @@ export const employeeManagement = {
   noEmployees: '尚无员工，请创建一个员工。',
   regressionCommand: '本次任务回归命令',
   regressionDirectory: '回归工作目录（留空使用项目根目录）',
+  regressionFailed: '回归验证失败',
   localExecutionOnly: '仅支持本地执行',
   gitProjectRequired: '不是 Git 项目，无法使用 Worktree 工具',
   gitToolsUnavailable: '当前关联工作区没有 Git 项目，Git Worktree、提交和 MR 工具不可用。',

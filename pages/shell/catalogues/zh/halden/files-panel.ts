@@ -16,6 +16,7 @@ export const filesPanel = {
   hideIgnored: '隐藏 ignored 文件',
   copyPath: '复制路径',
   readFileFailed: '读取文件失败',
+  fileMissing: '文件不存在',
   copyAbsolutePath: '复制绝对路径',
   copyRelativePath: '复制相对路径',
   revealInFinder: '在 Finder 中显示',
