@@ -6,7 +6,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { presentedFiles } from '../delivery/delivery-record.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
-import { findInnerRepositories } from '../project/inner-repositories.ts';
+import { findInnerRepositories, hasOwnCommits } from '../project/inner-repositories.ts';
 import { runGit } from '../project/run-git.ts';
 import {
   findBoardsOfUser,
@@ -19,8 +19,6 @@ import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
 const REMOVAL_LIMIT_MS = 10 * 60_000;
-/** Names a commit that only this repository has. */
-const FIND_OWN_COMMIT = ['log', '--max-count=1', '--format=%H', '--all', '--not', '--remotes', '--tags'];
 
 /**
  * Removes an item's worktree and keeps its branch.
@@ -134,7 +132,7 @@ async function requireCommitsOnBranches(worktree: string): Promise<void> {
 async function holdsRepositories(worktree: string): Promise<boolean> {
   const found = await findInnerRepositories(worktree);
   for (const folder of found) {
-    if ((await runGit(folder, FIND_OWN_COMMIT)) === '') continue;
+    if (!(await hasOwnCommits(folder, '--all'))) continue;
     throw new Error(`${folder} 是子模块或单独的 Git 仓库，有未推送的提交，请先推送或移走后再清理`);
   }
   return found.length > 0;

@@ -341,7 +341,9 @@ test('a submodule whose commit is only in the worktree is not delivered until it
   reopen();
   const library = repositoryWithOrigin('library.test');
   const inLibrary = (...args: string[]) => inWorktree('-C', join(worktree, 'library'), ...args);
-  inWorktree('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.bare, 'library');
+  // A shallow clone doesn't track other branches than the default one.
+  const add = ['submodule', '--quiet', 'add', '--depth', '1', `file://${library.bare}`, 'library'];
+  inWorktree('-c', 'protocol.file.allow=always', ...add);
   inLibrary('-c', 'user.name=A', '-c', 'user.email=a@test', 'commit', '--quiet', '--allow-empty', '--message', 'own');
   inWorktree('add', '--all');
   commit('Use the library');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
-import { findChangedLinks, type RepositoryLink } from '../project/inner-repositories.ts';
+import { findChangedLinks, hasOwnCommits, type RepositoryLink } from '../project/inner-repositories.ts';
 import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure, runProgram } from '../project/run-program.ts';
@@ -183,22 +183,14 @@ async function requirePushedSubmodules(worktree: string, links: RepositoryLink[]
   const found: string[] = [];
   for (const { path, commit, isSubmodule } of links) {
     const folder = join(worktree, path);
-    if (isSubmodule && existsSync(join(folder, '.git')) && !(await isPublished(folder, commit))) found.push(path);
+    if (!isSubmodule || !existsSync(join(folder, '.git'))) continue;
+    // It fails when the submodule lacks the commit, which then comes from elsewhere.
+    if (await hasOwnCommits(folder, commit).catch(() => false)) found.push(path);
   }
   if (found.length === 0) return;
   throw new UndeliverableError(
     `子模块 ${found.join('、')} 有未推送的提交，合并后其他人将无法检出。请先推送子模块的提交，再继续执行`,
   );
-}
-
-/** Whether the remote of a repository or a tag has a commit. The user may have pushed it from another clone. */
-async function isPublished(repository: string, commit: string): Promise<boolean> {
-  const findOwnCommit = ['log', '--max-count=1', '--format=%H', commit, '--not', '--remotes', '--tags'];
-  // It fails when the repository lacks the commit, which then comes from elsewhere.
-  const isPublishedNow = async () => (await runGit(repository, findOwnCommit).catch(() => '')) === '';
-  if (await isPublishedNow()) return true;
-  await runGit(repository, ['fetch', '--quiet'], { timeoutMs: PUSH_LIMIT_MS, isSilent: true }).catch(() => '');
-  return isPublishedNow();
 }
 
 /** The last commit of the remote branch, if the local one lacks it. Git reports this only in the user's language. */

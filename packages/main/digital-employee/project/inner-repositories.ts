@@ -4,6 +4,9 @@ import { runGit } from './run-git.ts';
 
 const LIST_LIMITS = { maxOutputBytes: 64 * 1024 * 1024 };
 const LINK = '160000';
+const FETCH_LIMIT_MS = 600_000;
+/** A shallow clone knows only the last commit of one branch. The depth is git's own value for all commits. */
+const FETCH_ALL = ['fetch', '--quiet', '--depth=2147483647', 'origin', '+refs/heads/*:refs/remotes/origin/*'];
 
 /** The folders of all repositories that are checked out inside this one, whether they are submodules or not. */
 export async function findInnerRepositories(repository: string): Promise<string[]> {
@@ -15,6 +18,18 @@ export async function findInnerRepositories(repository: string): Promise<string[
     if (existsSync(join(folder, '.git'))) inner.push(folder, ...(await findInnerRepositories(folder)));
   }
   return inner;
+}
+
+/**
+ * Whether a repository has commits that neither its remote nor a tag has. The user may have pushed them from another clone.
+ * @param revision A commit, or "--all" for those of all branches
+ */
+export async function hasOwnCommits(repository: string, revision: string): Promise<boolean> {
+  const find = ['log', '--max-count=1', '--format=%H', revision, '--not', '--remotes', '--tags'];
+  const findsOne = async () => (await runGit(repository, find)) !== '';
+  if (!(await findsOne())) return false;
+  await runGit(repository, FETCH_ALL, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => '');
+  return findsOne();
 }
 
 /** A folder of which a commit has only a link to a commit of another repository, and none of the files. */
