@@ -8,13 +8,8 @@ const ASTERISK = 0x2a;
 const LITERAL_ASTERISK = anyOf(
   // "单价*数量*(1-折扣)"
   /(?<=[\p{L}\p{N})）%])\*(?=\p{Script=Han}+\*(?:\d|[(（][^()（）*]*[-+*/%][^()（）]*[)）]))/u,
-  // "长*宽*高/5000", "销售额 = 流量*转化率*客单价"
-  /(?<=\p{L})\*(?=(?:\p{Script=Han}+\*)?\p{Script=Han}+\/\d)/u,
-  /(?<=[=＝] (?:\p{Script=Han}+\*)*\p{Script=Han}+)\*(?=\p{Script=Han})/u,
-  // "体积重=长*宽*高/6000"
+  // "毛利=(单价-成本)*销量"
   /(?<=[=＝](?!\*)[\p{L}\p{N}()（）+\-/*%.]{0,60}[\p{L}\p{N})）%])\*(?=[\p{L}\p{N}(（])/u,
-  // "尺寸（长*宽*高）"
-  /(?<=[(（]\p{L}+(?:\*\p{L}+)?)\*(?=\p{L}+(?:\*\p{L}+)?[)）])/u,
   // "***、**、*分别表示", "*** p<0.01"
   /\*{1,3}(?=(?:[、,] ?\*{1,3}){1,2} ?分别)|(?<=\*[、,] ?)\*{1,3}(?= ?分别)/u,
   /\*{1,3}(?= ?[pP] ?[<＜≤] ?0?\.\d+(?![\d*]))/u,
@@ -25,8 +20,12 @@ const LITERAL_ASTERISK = anyOf(
   // "*.jpg、*.png"
   /\*(?=\.[a-z\d])/u,
 );
-/** In a list of partly hidden names, as in "王*明、李*华". */
-const IN_NAME = /(?<=\p{Script=Han})\*(?=\p{Script=Han}[^*]*[、，。；和与及])/uy;
+/**
+ * Begins no italics within a Chinese word, as in "长*宽*高" and "王*明、李*华", unlike in "点击*文件*（File）" and behind words such as
+ * those of "传统的*分屏*模式" and "其中*线上*占".
+ */
+const WITHIN_WORD =
+  /(?<=(?![的地这那中是为在把将请要])[\p{Script=Han})）])\*(?=\p{Script=Han}[^*]*(?:[、，。；和与及]|\*[\p{L}\p{N}]))/uy;
 /** A variable in italics behind its factor, as in "2*n* = 46". */
 const ITALIC_VARIABLE = /(?<=\d)\*\p{L}{1,2}\*(?![\p{L}\d(])/uy;
 
@@ -46,7 +45,7 @@ export function emphasis(parser: Parser): void {
         if (isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
         const isTimes = isProduct(this.src.slice(start, end), before, after) && !isAt(ITALIC_VARIABLE, this.src, start);
         if (run.length === 1) {
-          const canOpen = run.can_open && !isTimes && !isAt(IN_NAME, this.src, start);
+          const canOpen = run.can_open && !isTimes && !isAt(WITHIN_WORD, this.src, start);
           return this.singleAsterisk({ ...run, can_open: canOpen });
         }
         if (isTimes) return { ...run, can_open: false };
