@@ -70,6 +70,13 @@ export class CronConsents {
     return (job) => (isOwn(job) ? job : { ...job, workspaceId, enabled: false });
   }
 
+  /** Whether a job would run if another program had not changed it since the user has seen it. */
+  isStopped(job: CronJob): boolean {
+    const consent = this.consentsIn(job.workspaceId)?.find((each) => idOf(each) === job.id);
+    if (!job.enabled || consent === undefined) return false;
+    return !covers(consent, job) && !covers(consent, { ...job, enabled: false });
+  }
+
   /** Nothing for a workspace that an earlier version or a recovery tool has put on the list. */
   private consentsIn(workspaceId: string): StoredConsent[] | undefined {
     const stored = this.store.get(workspaceId);

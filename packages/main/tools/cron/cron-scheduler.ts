@@ -18,6 +18,7 @@ const SERVER_POLL_MS = 1000;
 const HALF_WRITTEN_MS = 5000;
 /** The user's first requests come before the scan of the workspaces. */
 const HEAD_START_MS = 5000;
+const CHANGED_ELSEWHERE = '任务已被其他程序修改，请在计划页查看后重新启用';
 
 export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' | 'notifyFailure'> {
   service: Pick<
@@ -202,6 +203,8 @@ export class CronScheduler {
           if (settled) this.announce({ workspaceId, kind: 'updated', job: view(settled) });
         });
       }
+      // The agent may have changed one at the user's request. No later fire would tell that it is off.
+      for (const job of jobs) if (this.consents.isStopped(job)) this.needs.notifySkip(job, CHANGED_ELSEWHERE);
       const views = jobs.map(view);
       // Their dates ended while the program was closed. Otherwise, the pages would show them as on until their next fire.
       const expired = views.filter((job) => job.enabled && isExpired(job));
@@ -342,7 +345,7 @@ export class CronScheduler {
     else if (!job.enabled) {
       log.info(`[CronScheduler] skip disabled job ${job.id}`);
       // The user does not know yet that it is off.
-      if (stored?.enabled && scheduled.enabled) notifySkip(job, '任务已被其他程序修改，请在计划页查看后重新启用');
+      if (stored?.enabled && scheduled.enabled) notifySkip(job, CHANGED_ELSEWHERE);
     } else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (isExpired(job)) this.disableExpired(directory, job);
     else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
