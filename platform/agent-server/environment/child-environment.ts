@@ -37,8 +37,8 @@ export function secretValues(variables: Variables): string[] {
 }
 
 /**
- * The same for what the agent's own tools return. What the user has typed for an MCP server, such as a host or an e-mail
- * address, also stands in their files, which the agent must read as they are. So it is a secret only beside the variable's
+ * The same for what the agent's tools return. What the user has typed for an MCP server, such as a host or a simple password,
+ * also stands in their files and data, which the agent must read as they are. So it is a secret only beside the variable's
  * name.
  */
 export function secretOutputs(variables: Variables): string[] {

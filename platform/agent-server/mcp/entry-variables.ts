@@ -8,13 +8,9 @@ import { agentFolders, type Variables } from '../environment/server-environment.
 /** The host starts the app's programs in the isolated home too, and a sign-in made there must be found here. */
 const HOME_FOLDERS = /^XDG_\w+_HOME$/;
 
-/** Names a credential, as "API_KEY", "--token=" or "Authorization". Other values are settings, such as an e-mail address. */
-const CREDENTIAL_NAME = /(?:key|token|secret|password|passwd|pwd|pat|credentials|cookie|authorization)["']?[\s=:]/i;
-
 /** The variables of the server's environment that one MCP entry may use, and where its program starts. */
 export class EntryVariables {
   private readonly handedOut = new Set<string>();
-  private readonly credentials = new Set<string>();
   /** Whether the user has set the server up for all workspaces. */
   private readonly isUsers: boolean;
   private readonly home: string;
@@ -48,21 +44,13 @@ export class EntryVariables {
     return { ...environment, ...this.resolveAll(added) };
   }
 
-  /**
-   * @param use The name under which the server gets the text
-   * @throws when the text names a variable that is not set or not meant for this entry
-   */
-  resolve(text: string, use = ''): string {
-    const isCredential = CREDENTIAL_NAME.test(`${use} ${text}`);
-    return resolveReferences(text, (name) => {
-      const value = this.valueOf(name);
-      if (isCredential) this.credentials.add(value);
-      return value;
-    });
+  /** @throws when the text names a variable that is not set or not meant for this entry */
+  resolve(text: string): string {
+    return resolveReferences(text, (name) => this.valueOf(name));
   }
 
   resolveAll(texts: Record<string, string> = {}): Record<string, string> {
-    return Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, this.resolve(text, key)]));
+    return Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, this.resolve(text)]));
   }
 
   /** Notes a secret that the server gets on another way. */
@@ -74,11 +62,6 @@ export class EntryVariables {
   /** A server's complaint likes to repeat what it was given. */
   withoutSecrets(text: string): string {
     return withoutSecrets(text, this.handedOut);
-  }
-
-  /** For what a tool returns. The agent may write it into files, so everything else stays as it is. */
-  withoutCredentials(text: string): string {
-    return withoutSecrets(text, this.credentials);
   }
 
   private get globalName(): string | undefined {

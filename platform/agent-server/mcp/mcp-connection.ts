@@ -92,8 +92,7 @@ export class McpConnection {
         this.client().request(request, CallToolResultSchema, { signal: own, timeout: this.timeout }),
       );
       if (this.token) this.needs.tokens.prove(this.token);
-      const { text, ...rest } = resultOf(result);
-      return { ...rest, text: this.needs.variables.withoutCredentials(text) };
+      return resultOf(result);
     } catch (error) {
       signal.throwIfAborted();
       const status = httpStatusOf(error);
@@ -165,7 +164,7 @@ export class McpConnection {
   private openLocal({ command: [program, ...args], environment }: McpSettings & { type: 'local' }): Promise<void> {
     const { variables, children, folder: runFolder } = this.needs;
     const folder = variables.workingFolder(runFolder);
-    const command = [program, ...args.map((text, index) => variables.resolve(text, args[index - 1]))] as const;
+    const command = [program, ...args.map((text) => variables.resolve(text))] as const;
     // Set PWD like a shell: the working folder alone does not contain the name of a folder behind a link.
     const options = { cwd: folder, env: { ...variables.environment(environment), PWD: folder } };
     return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)), LOCAL_START_TIMEOUT_MS);
