@@ -8,8 +8,6 @@ const ASTERISK = 0x2a;
 const LITERAL_ASTERISK = anyOf(
   // "单价*数量*(1-折扣)"
   /(?<=[\p{L}\p{N})）%])\*(?=\p{Script=Han}+\*(?:\d|[(（][^()（）*]*[-+*/%][^()（）]*[)）]))/u,
-  // "毛利=(单价-成本)*销量"
-  /(?<=[=＝](?!\*)[\p{L}\p{N}()（）+\-/*%.]{0,60}[\p{L}\p{N})）%])\*(?=[\p{L}\p{N}(（])/u,
   // "***、**、*分别表示", "*** p<0.01"
   /\*{1,3}(?=(?:[、,] ?\*{1,3}){1,2} ?分别)|(?<=\*[、,] ?)\*{1,3}(?= ?分别)/u,
   /\*{1,3}(?= ?[pP] ?[<＜≤] ?0?\.\d+(?![\d*]))/u,
@@ -17,17 +15,23 @@ const LITERAL_ASTERISK = anyOf(
   /\*(?=ST\p{Script=Han})/u,
   // "COUNT(*)"
   /(?<=\()\*(?=\))/u,
+  // "192.168.*.*"
+  /(?<=\d\.)\*(?=\.\*)|(?<=\d\.(?:\*\.)+)\*/u,
   // "*.jpg、*.png"
   /\*(?=\.[a-z\d])/u,
 );
-/**
- * Begins no italics within a Chinese word, as in "长*宽*高" and "王*明、李*华", unlike in "点击*文件*（File）" and behind words such as
- * those of "传统的*分屏*模式" and "其中*线上*占".
- */
-const WITHIN_WORD =
-  /(?<=(?![的地这那中是为在把将请要])[\p{Script=Han})）])\*(?=\p{Script=Han}[^*]*(?:[、，。；和与及]|\*[\p{L}\p{N}]))/uy;
-/** A variable in italics behind its factor, as in "2*n* = 46". */
-const ITALIC_VARIABLE = /(?<=\d)\*\p{L}{1,2}\*(?![\p{L}\d(])/uy;
+/** Behind one of these, a single asterisk mostly multiplies or hides a part of a name, as in "长*宽*高" and "王*明、李*华". */
+const END_OF_WORD = /[\p{L}\p{N}\p{So}°)）\]%％]/u;
+const ITALICS_WITHIN_WORD = anyOf(
+  // "2*n* = 46", "Δ*G*"
+  /(?<=[\d\p{Script=Greek}])\*\p{L}{1,2}\*(?![\p{L}\d(])/u,
+  // "样本*t*检验", "和*Science*杂志"
+  /(?<=\p{Script=Han})\*[a-zA-Z][\w .-]*\*/u,
+  // "点击*文件*（File）"
+  /(?<=\p{Script=Han})\*(?=\p{Script=Han}[^*、，。；和与及]*\*(?![\p{L}\p{N}]))/u,
+  // "传统的*分屏*模式"
+  /(?<=[的地这那中是为在把将请要])\*(?=[^*]+\*)/u,
+);
 
 /**
  * Asterisks are often no markup: they multiply, or are part of a name.
@@ -43,12 +47,8 @@ export function emphasis(parser: Parser): void {
       const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
       if (this.src.charAt(start) === '*') {
         if (isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
-        const isTimes = isProduct(this.src.slice(start, end), before, after) && !isAt(ITALIC_VARIABLE, this.src, start);
-        if (run.length === 1) {
-          const canOpen = run.can_open && !isTimes && !isAt(WITHIN_WORD, this.src, start);
-          return this.singleAsterisk({ ...run, can_open: canOpen });
-        }
-        if (isTimes) return { ...run, can_open: false };
+        if (!beginsMarkup(this.src, start, run.length)) run.can_open = false;
+        if (run.length === 1) return this.singleAsterisk(run, before + after);
       }
       if (this.src.charAt(start) === '_') return withoutBlanks(run, before, after);
       // A single asterisk may be a footnote's sign.
@@ -72,10 +72,10 @@ export function emphasis(parser: Parser): void {
       return isBold;
     }
 
-    private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run): Run {
+    private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run, around: string): Run {
       // One that can only close must not close half of a bold text's "**".
       const hasOpener = this.delimiters.some(({ marker, length, open }) => marker === ASTERISK && length !== 2 && open);
-      return { ...run, can_close: run.can_close && (run.can_open || hasOpener) };
+      return { ...run, can_close: run.can_close && (run.can_open || hasOpener) && !/\d\d/.test(around) };
     }
   };
 }
@@ -113,13 +113,10 @@ function isAt(pattern: RegExp, text: string, position: number): boolean {
   return pattern.test(text);
 }
 
-/**
- * Whether asterisks between these characters mean a product or a power, as in "280*3,5*1,19", "=B2*C2*D2" and "2**3", or all
- * folders of a path. Within a Latin word, only bold type is usual.
- */
-export function isProduct(asterisks: string, before: string, after: string): boolean {
-  if (asterisks.length > 1) return /\d\d|\/\//.test(before + after);
-  // As in "净利润/收入*100%"
-  if (/\d/.test(after)) return /[\p{L}\p{N})）\]%]/u.test(before);
-  return /[a-z\d)\]%]/i.test(before) && /[a-z(]/i.test(after);
+/** Whether asterisks can begin italics or bold type, and are no sign for a product, a power or all folders of a path. */
+export function beginsMarkup(text: string, position: number, length: number): boolean {
+  const before = text.charAt(position - 1);
+  // As in "2**3" and a folder between slashes
+  if (length > 1) return !/\d\d|\/\//.test(before + text.charAt(position + length));
+  return !END_OF_WORD.test(before) || isAt(ITALICS_WITHIN_WORD, text, position);
 }

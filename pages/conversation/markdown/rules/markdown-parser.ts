@@ -3,6 +3,7 @@ import MarkdownIt, { type Env, type MarkdownIt as Parser, type Token } from 'mar
 import { admonitions } from './admonition-rule.ts';
 import { citations } from './citation-rule.ts';
 import { renderFence } from './code-fence.ts';
+import { comparisons } from './comparison-rule.ts';
 import { emphasis } from './emphasis-rules.ts';
 import { renderInlineCode } from './inline-code-rule.ts';
 import { links, pathWithSpaces } from './link-rules.ts';
@@ -24,14 +25,16 @@ const CHINESE_LETTER = /\p{Script=Han}/u;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
+const BLOCK_RULES = ['normalize', 'block', 'comparison', 'unfinished_text'];
+
 /** Finds the blocks of a text, and all link definitions. */
 const blockParser = createParser();
-blockParser.core.ruler.enableOnly(['normalize', 'block', 'unfinished_text']);
+blockParser.core.ruler.enableOnly(BLOCK_RULES);
 const isValidLink = blockParser.validateLink.bind(blockParser);
 blockParser.validateLink = (url) => isValidLink(url) && DEFINED_ADDRESS.test(percentDecoded(url) ?? url);
 /** Parses the text in them, which takes most of the time. So it is done block by block. */
 const textParser = createParser();
-textParser.core.ruler.disable(['normalize', 'block', 'unfinished_text']);
+textParser.core.ruler.disable(BLOCK_RULES);
 textParser.helpers = { ...textParser.helpers, parseLinkDestination: pathWithSpaces(textParser) };
 
 /**
@@ -42,6 +45,7 @@ function createParser(): Parser {
   const parser = new MarkdownIt({ html: false, linkify: true, breaks: true })
     .use(links)
     .use(emphasis)
+    .use(comparisons)
     .use(pipeTables)
     .use(math)
     .use(citations)

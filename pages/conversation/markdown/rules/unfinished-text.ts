@@ -1,6 +1,6 @@
 /* Repairs the end of a text after the block structure is known, so that code and finished paragraphs stay untouched. */
 import type { MarkdownIt, StateCore, Token } from 'markdown-it';
-import { canClose, canOpen, isProduct } from './emphasis-rules.ts';
+import { beginsMarkup, canClose, canOpen } from './emphasis-rules.ts';
 import { settingsOf } from './render-settings.ts';
 
 /** The patterns below take more than linear time, and run with every token. */
@@ -92,7 +92,7 @@ function emphasisClosers(markup: string): string {
   for (const { 0: run, index } of markup.matchAll(EMPHASIS_RUN)) {
     const [before, after] = [markup[index - 1] ?? ' ', markup[index + run.length] ?? ' '];
     if (run.startsWith('_') && WORD_CHARACTER.test(before) && WORD_CHARACTER.test(after)) continue;
-    const isTimes = run.startsWith('*') && isProduct(run, before, after);
+    const isTimes = run.startsWith('*') && !beginsMarkup(markup, index, run.length);
     // A product within a bold text does not end that.
     if (isTimes && run.length === 1 && closers.startsWith('**')) continue;
     if (closers.startsWith(run) && canClose(before, after)) closers = closers.slice(run.length);
