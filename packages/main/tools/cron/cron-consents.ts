@@ -6,6 +6,8 @@ import { sha256 } from '../hub/digest.ts';
 interface Consent {
   id: string;
   digest: string;
+  /** The state of which the user has been told that another program has made it. */
+  announced?: string;
 }
 
 /** An earlier version kept only the job's id. */
@@ -70,11 +72,19 @@ export class CronConsents {
     return (job) => (isOwn(job) ? job : { ...job, workspaceId, enabled: false });
   }
 
-  /** Whether a job would run if another program had not changed it since the user has seen it. */
-  isStopped(job: CronJob): boolean {
-    const consent = this.consentsIn(job.workspaceId)?.find((each) => idOf(each) === job.id);
-    if (!job.enabled || consent === undefined) return false;
-    return !covers(consent, job) && !covers(consent, { ...job, enabled: false });
+  /** Whether a job would run if another program had not changed it. True only once for each change. */
+  noteStopped(job: CronJob): boolean {
+    const consents = this.consentsIn(job.workspaceId) ?? [];
+    const consent = consents.find((each) => idOf(each) === job.id);
+    if (!job.enabled || consent === undefined || typeof consent === 'string') return false;
+    const { digest: announced } = consentTo(job);
+    if (consent.announced === announced || covers(consent, job) || covers(consent, { ...job, enabled: false }))
+      return false;
+    this.store.set(
+      job.workspaceId,
+      consents.map((each) => (each === consent ? { ...consent, announced } : each)),
+    );
+    return true;
   }
 
   /** Nothing for a workspace that an earlier version or a recovery tool has put on the list. */

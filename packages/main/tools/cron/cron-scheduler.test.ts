@@ -393,10 +393,13 @@ describe('workspaces', () => {
     expect([await scheduler.listJobs('a'), seen.prompts]).toMatchObject([[{ enabled: false }], []]);
     const notice = 'cloned: 任务已被其他程序修改，请在计划页查看后重新启用';
     expect(seen.notices).toEqual([notice]);
-    const restarted = testScheduler(folders, testLog(), { consentStore });
-    await restarted.scheduler.start();
-    restarted.scheduler.stop();
-    expect(restarted.seen.notices).toEqual([notice]);
+    const noticesOfStart = async () => {
+      const restarted = testScheduler(folders, testLog(), { consentStore });
+      await restarted.scheduler.start();
+      restarted.scheduler.stop();
+      return restarted.seen.notices;
+    };
+    expect([await noticesOfStart(), await noticesOfStart()]).toEqual([[notice], []]);
     expect(seen.events.at(-1)).toMatchObject({ params: { kind: 'toggled', job: { id: 'cloned', enabled: false } } });
     await expect(scheduler.toggleJob('a', 'cloned', true, DAILY.prompt)).rejects.toThrow('任务内容已被修改');
     const save = scheduler.updateJob('a', 'cloned', { prompt: '写日报和周报' }, DAILY.prompt);

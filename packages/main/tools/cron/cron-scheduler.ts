@@ -204,7 +204,7 @@ export class CronScheduler {
         });
       }
       // The agent may have changed one at the user's request. No later fire would tell that it is off.
-      for (const job of jobs) if (this.consents.isStopped(job)) this.needs.notifySkip(job, CHANGED_ELSEWHERE);
+      for (const job of jobs) if (this.consents.noteStopped(job)) this.needs.notifySkip(job, CHANGED_ELSEWHERE);
       const views = jobs.map(view);
       // Their dates ended while the program was closed. Otherwise, the pages would show them as on until their next fire.
       const expired = views.filter((job) => job.enabled && isExpired(job));
