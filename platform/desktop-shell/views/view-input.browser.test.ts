@@ -401,6 +401,17 @@ test.each(PLACES)(
   },
 );
 
+test('a key that was pressed outside the page is not released in it', async () => {
+  const { page, clickRow, hears } = await show('<input onkeyup="say(event.key)">');
+  await clickRow(0);
+  await page.focus('#before');
+  await page.keyboard.down('Enter');
+  await page.evaluate('element.focus()');
+  await page.keyboard.up('Enter');
+  await page.keyboard.press('a');
+  await hears('a');
+});
+
 const CELL = `<p onclick="innerHTML = '<input onblur=remove()>'; firstChild.focus()"></p>`;
 
 test.each([

@@ -161,8 +161,13 @@ export class ViewSurface {
 
   private forwardKeys(): void {
     const { keyboard } = this;
+    const pressed = new Set<string>();
     const forward = (type: 'keyDown' | 'keyUp') => (event: KeyboardEvent) => {
       const { key, code, keyCode, repeat, location } = event;
+      // A key can be pressed in the address field or a dialog, which then gives the keyboard to the page. Many pages send a
+      // text when Enter is released.
+      if (type === 'keyDown') pressed.add(code);
+      else if (!pressed.delete(code)) return;
       const withCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
       // These come back as events of the input method and of the field.
       if (event.isComposing || keyCode === INPUT_METHOD_KEY || UNNAMED_KEY.test(key)) return;
