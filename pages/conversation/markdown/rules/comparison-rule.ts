@@ -20,8 +20,8 @@ function showSigns({ src, tokens }: StateCore): void {
     if (text?.type !== 'inline' || end?.type !== 'blockquote_close') continue;
     token.hidden = end.hidden = true;
     text.content = text.content.replaceAll(/^/gm, (_, position: number) => {
-      const line = first + text.content.slice(0, position).split('\n').length - 1;
-      return /^[^>]*>/.test(lines[line] ?? '') ? '>' : '';
+      const line = text.content.slice(0, position).split('\n').length - 1;
+      return line === 0 || /^\s*>/.test(lines[first + line] ?? '') ? '>' : '';
     });
   }
 }

@@ -13,6 +13,8 @@ const LITERAL_ASTERISK = anyOf(
   /\*{1,3}(?= ?[pP] ?[<＜≤] ?0?\.\d+(?![\d*]))/u,
   // "*ST华仪" is a share with a warning.
   /\*(?=ST\p{Script=Han})/u,
+  // "带*号的"
+  /\*(?=号)/u,
   // "COUNT(*)"
   /(?<=\()\*(?=\))/u,
   // "192.168.*.*"
@@ -21,12 +23,12 @@ const LITERAL_ASTERISK = anyOf(
   /\*(?=\.[a-z\d])/u,
 );
 /** Behind one of these, a single asterisk mostly multiplies or hides a part of a name, as in "长*宽*高" and "王*明、李*华". */
-const END_OF_WORD = /[\p{L}\p{N}\p{So}°)）\]%％]/u;
+const END_OF_WORD = /[\p{L}\p{N}\p{So}°)）\]】}%％`]/u;
 const ITALICS_WITHIN_WORD = anyOf(
   // "2*n* = 46", "Δ*G*"
   /(?<=[\d\p{Script=Greek}])\*\p{L}{1,2}\*(?![\p{L}\d(])/u,
   // "样本*t*检验", "和*Science*杂志"
-  /(?<=\p{Script=Han})\*[a-zA-Z][\w .-]*\*/u,
+  /(?<=\p{Script=Han})\*[\p{Script=Latin}\p{Script=Greek}][\p{Script=Latin}\d .'’-]*\*/u,
   // "点击*文件*（File）"
   /(?<=\p{Script=Han})\*(?=\p{Script=Han}[^*、，。；和与及]*\*(?![\p{L}\p{N}]))/u,
   // "传统的*分屏*模式"
