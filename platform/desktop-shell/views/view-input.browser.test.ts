@@ -407,6 +407,8 @@ test('a key that was pressed outside the page is not released in it', async () =
   await page.focus('#before');
   await page.keyboard.down('Enter');
   await page.evaluate('element.focus()');
+  // It repeats while it is held.
+  await page.keyboard.down('Enter');
   await page.keyboard.up('Enter');
   await page.keyboard.press('a');
   await hears('a');

@@ -166,8 +166,9 @@ export class ViewSurface {
       const { key, code, keyCode, repeat, location } = event;
       // A key can be pressed in the address field or a dialog, which then gives the keyboard to the page. Many pages send a
       // text when Enter is released.
-      if (type === 'keyDown') pressed.add(code);
-      else if (!pressed.delete(code)) return;
+      if (type === 'keyDown' && !repeat) pressed.add(code);
+      if (!pressed.has(code)) return event.preventDefault();
+      if (type === 'keyUp') pressed.delete(code);
       const withCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
       // These come back as events of the input method and of the field.
       if (event.isComposing || keyCode === INPUT_METHOD_KEY || UNNAMED_KEY.test(key)) return;
@@ -192,6 +193,7 @@ export class ViewSurface {
     };
     keyboard.onfocus = () => this.link.tell('setViewKeyboard', { id: this.id, present: true });
     keyboard.onblur = () => {
+      pressed.clear();
       this.popups.closeSuggestions();
       this.link.tell('setViewKeyboard', { id: this.id, present: false });
     };
