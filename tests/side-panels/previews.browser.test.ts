@@ -358,6 +358,37 @@ it('shows every family of files, and loads a reader only with its first file', a
   );
 });
 
+it('shows slides whose placeholders have another type than in the layout, or are not in it', async () => {
+  const { frame, show } = await previewWindow();
+  const shape = (
+    type: string,
+    text: string,
+    place = '',
+  ) => `<p:sp><p:nvSpPr><p:cNvPr id="60" name=""/><p:cNvSpPr/><p:nvPr>
+    <p:ph ${type}/></p:nvPr></p:nvSpPr><p:spPr>${place}</p:spPr><p:txBody><a:bodyPr/><a:lstStyle/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+  const at = (y: number) => `<a:xfrm><a:off x="0" y="${y}"/><a:ext cx="9000000" cy="900000"/></a:xfrm>`;
+  const withShapes =
+    (...shapes: string[]) =>
+    (xml: string) =>
+      xml.replace(/<p:sp>.*<\/p:sp>/s, '').replace('</p:spTree>', `${shapes.join('')}$&`);
+  const deck = edited(fixture('review.pptx'), {
+    'ppt/slides/slide1.xml': withShapes(
+      shape('type="subTitle" idx="41"', '副标题'),
+      shape('type="ctrTitle"', '总标题'),
+      shape('type="tbl" idx="42"', '没有位置'),
+    ),
+    'ppt/slideLayouts/slideLayout2.xml': withShapes(
+      shape('type="title"', '', at(900_000)),
+      shape('type="body" idx="1"', '', at(3_600_000)),
+    ),
+  });
+  await show('keynote.pptx', deck);
+  await frame.getByText('没有位置').waitFor();
+  const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y ?? Number.NaN;
+  expect(await topOf('副标题')).toBeGreaterThan((await topOf('总标题')) + 100);
+  expect(await frame.locator('.pptx-preview-slide-wrapper').count()).toBe(2);
+});
+
 it('opens a PDF where the user has left it, also when it has been rewritten since', async () => {
   const { page, show } = await previewWindow();
   const report = fixture('report.pdf');

@@ -3,6 +3,7 @@ import { type PackageParts, packageOf, partsOf } from './office-package.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
 const PRESENTATION = 'ppt/presentation.xml';
+const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main';
 const PICTURE = `<p:pic xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"><p:nvPicPr><p:cNvPr id="0" name=""/>
   <p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill/><p:spPr/></p:pic>`;
 const DRAWN_PARTS = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/;
@@ -35,6 +36,9 @@ const SIMILAR_SHAPES: [RegExp, string][] = [
   [/^bentConnector[245]$/, 'bentConnector3'],
   [/^curvedConnector[245]$/, 'curvedConnector3'],
 ];
+
+/** The types of placeholders on a title slide, and what masters and some layouts, such as Keynote's, have for them. */
+const GENERAL_TYPES: Record<string, string> = { ctrTitle: 'title', subTitle: 'body' };
 
 export interface SlideDeck {
   bytes: Uint8Array;
@@ -164,11 +168,13 @@ function completeSlide(deck: DeckParts, path: string, templates: Map<string, Ele
     const drawn = [...shape.children].findLast(({ childElementCount }) => childElementCount > 0);
     shape.replaceWith(...(drawn?.children ?? []));
   }
-  // What fills a placeholder has the placeholder's place. Without its own, the library leaves pictures out, and puts
-  // footers and page numbers into the corner.
+  const placeholders = placeholdersFor(deck, path, templates);
+  for (const placeholder of slide.querySelectorAll('ph[type]')) takeTypeOfLayout(placeholder, placeholders[0]);
+  // What fills a placeholder has the placeholder's place. Without its own, the library leaves pictures out, puts footers
+  // and page numbers into the corner, and fails at a placeholder that the layout lacks.
   for (const shape of slide.querySelectorAll(':is(pic, sp):has(ph) > spPr:not(:has(xfrm))')) {
-    const place = placeOf(shape.parentElement?.querySelector('ph'), placeholdersFor(deck, path, templates));
-    if (place) shape.prepend(slide.importNode(place, true));
+    const place = placeOf(shape.parentElement?.querySelector('ph'), placeholders) ?? wholeSlide(deck);
+    shape.prepend(slide.importNode(place, true));
   }
   for (const properties of [...slide.querySelectorAll('sp > spPr:has(> blipFill)')]) {
     properties.parentElement?.before(slide.importNode(pictureIn(properties), true));
@@ -298,13 +304,35 @@ function withDates(chart: string): string {
   });
 }
 
+/** The library looks for the text style of a placeholder by its exact type. */
+function takeTypeOfLayout(placeholder: Element, layout: Element[] = []): void {
+  const type = placeholder.getAttribute('type');
+  const isKnown = layout.some((each) => each.querySelector('ph')?.getAttribute('type') === type);
+  if (!isKnown) placeholder.setAttribute('type', generalTypeOf(placeholder));
+}
+
+function generalTypeOf(placeholder: Element | null | undefined): string {
+  const type = placeholder?.getAttribute('type') ?? '';
+  return GENERAL_TYPES[type] ?? type;
+}
+
+/** The place of a shape that has none anywhere, so that its content can still be seen. */
+function wholeSlide(deck: DeckParts): Element {
+  const [size] = deck.elementsOf(PRESENTATION, 'presentation > sldSz');
+  const [width, height] = ['cx', 'cy'].map((length) => Number(size?.getAttribute(length)));
+  const place = `<a:xfrm xmlns:a="${DRAWING}"><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`;
+  return new DOMParser().parseFromString(place, 'application/xml').documentElement;
+}
+
 function placeOf(placeholder: Element | null | undefined, [layout = [], master = []]: Element[][]) {
   const same = (attribute: 'idx' | 'type') => (each: Element) => {
     const value = placeholder?.getAttribute(attribute);
     return value && each.querySelector('ph')?.getAttribute(attribute) === value;
   };
+  const type = generalTypeOf(placeholder);
+  const similar = (each: Element) => type !== '' && generalTypeOf(each.querySelector('ph')) === type;
   // A master counts its placeholders differently.
-  const own = layout.find(same('idx')) ?? layout.find(same('type'));
-  const inherited = master.find(same('type')) ?? master.find(same('idx'));
+  const own = layout.find(same('idx')) ?? layout.find(same('type')) ?? layout.find(similar);
+  const inherited = master.find(similar) ?? master.find(same('idx'));
   return own?.querySelector('xfrm') ?? inherited?.querySelector('xfrm');
 }
