@@ -179,6 +179,12 @@ function completeSlide(deck: DeckParts, path: string, templates: Map<string, Ele
   for (const properties of [...slide.querySelectorAll('sp > spPr:has(> blipFill)')]) {
     properties.parentElement?.before(slide.importNode(pictureIn(properties), true));
   }
+  // The library ignores the width of a table's only column.
+  for (const column of slide.querySelectorAll('tblGrid > gridCol:only-of-type')) {
+    const second = slide.createElementNS(column.namespaceURI, 'a:gridCol');
+    second.setAttribute('w', '0');
+    column.after(second);
+  }
   deck.replace(path, slide);
 }
 
