@@ -389,21 +389,31 @@ it('shows slides whose placeholders have another type than in the layout, or are
   expect(await frame.locator('.pptx-preview-slide-wrapper').count()).toBe(2);
 });
 
-it('shows a table of one column in its width', async () => {
+it('shows a table of one column in its width, with the header of its style', async () => {
   const { frame, show } = await previewWindow();
   const table = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="61" name=""/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr>
     <p:xfrm><a:off x="0" y="0"/><a:ext cx="5000000" cy="900000"/></p:xfrm><a:graphic>
     <a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/table"><a:tbl><a:tblPr firstRow="1">
     <a:tableStyleId>{1}</a:tableStyleId></a:tblPr><a:tblGrid><a:gridCol w="5000000"/></a:tblGrid><a:tr h="900000"><a:tc><a:txBody>
     <a:bodyPr/><a:p><a:r><a:t>各区域的负责人</a:t></a:r></a:p></a:txBody><a:tcPr/></a:tc></a:tr></a:tbl></a:graphicData></a:graphic></p:graphicFrame>`;
-  const deck = edited(fixture('review.pptx'), {
+  const styles = `<a:tblStyleLst xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:tblStyle styleId="{1}"><a:firstRow>
+    <a:tcTxStyle><a:srgbClr val="FFFFFF"/></a:tcTxStyle><a:tcStyle><a:tcBdr/><a:fillRef idx="1"><a:srgbClr val="123456"/></a:fillRef>
+    </a:tcStyle></a:firstRow></a:tblStyle></a:tblStyleLst>`;
+  const deck = edited(edited(fixture('review.pptx'), {}, ['ppt/tableStyles.xml']), {
     'ppt/slides/slide1.xml': (xml) => xml.replace('</p:spTree>', `${table}$&`),
+    'ppt/tableStyles.xml': () => styles,
+    '[Content_Types].xml': (xml) =>
+      xml.replace(
+        '</Types>',
+        '<Override PartName="/ppt/tableStyles.xml" ContentType="application/vnd.openxmlformats-officedocument.presentationml.tableStyles+xml"/>$&',
+      ),
   });
   await show('table.pptx', deck);
   const header = frame.locator('td', { hasText: '各区域的负责人' });
   await header.waitFor();
   const slide = await frame.locator('.pptx-preview-slide-wrapper').first().boundingBox();
   expect((await header.boundingBox())?.width).toBeGreaterThan(0.4 * (slide?.width ?? Number.NaN));
+  expect(await header.getAttribute('style')).toContain('rgb(18, 52, 86)');
 });
 
 it('opens a PDF where the user has left it, also when it has been rewritten since', async () => {

@@ -56,6 +56,7 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   for (const name of deck.names(DRAWN_PARTS)) {
     deck.rewrite(name, (slide) => withKnownBullets(withKnownShapes(slide)));
   }
+  for (const name of deck.names(/^ppt\/tableStyles\.xml$/)) deck.rewrite(name, withPlainFills);
   for (const name of deck.names(/^ppt\/slideLayouts\/[^/]+\.xml$/)) completeLayout(deck, name);
 
   const slidePaths = slidePathsOf(deck);
@@ -266,6 +267,14 @@ function withKnownShapes(slide: string): string {
   return slide.replace(
     /(?<=<a:prstGeom prst=")\w+/g,
     (shape) => SIMILAR_SHAPES.find(([names]) => names.test(shape))?.[1] ?? shape,
+  );
+}
+
+/** The library knows no cells that are filled in a style of the theme, and white headers would stand on white. */
+function withPlainFills(tableStyles: string): string {
+  return tableStyles.replace(
+    /<a:fillRef idx="[^"0][^"]*">(.*?)<\/a:fillRef>/gs,
+    '<a:fill><a:solidFill>$1</a:solidFill></a:fill>',
   );
 }
 
