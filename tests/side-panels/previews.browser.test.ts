@@ -14,6 +14,11 @@ const TOO_LARGE = '文件过大，无法预览';
 const FONT = readFileSync(join(import.meta.dirname, '../../node_modules/katex/dist/fonts/KaTeX_Main-Regular.ttf'));
 const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/>
   <a:ext cx="2000000" cy="500000"/></a:xfrm></p:spPr><p:txBody><a:p><a:r><a:t>公司标志</a:t></a:r></a:p></p:txBody></p:sp>`;
+/** A shape that is filled with the background of the slide. */
+const BACKGROUND_SHAPE = MASTER_SHAPE.replace('<p:sp>', '<p:sp useBgFill="1">').replace(
+  '</p:spPr>',
+  '<a:prstGeom prst="rect"/>$&<p:style><a:fillRef idx="1"><a:srgbClr val="FFFFFF"/></a:fillRef></p:style>',
+);
 /** A text with a formula, as PowerPoint writes it: the second version is a picture of the first. */
 const FORMULA = `<mc:AlternateContent><mc:Choice Requires="a14"/><mc:Fallback><p:sp><p:nvSpPr><p:cNvPr id="50" name=""/>
   <p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm>
@@ -295,7 +300,11 @@ it('shows every family of files, and loads a reader only with its first file', a
     'ppt/slides/slide1.xml': (xml: string) =>
       xml.replace('</p:spTree>', `${content('正文')}${DECISION}${GROUPED_DECISION}${LINKED_PICTURE}$&`),
     'ppt/slideLayouts/slideLayout2.xml': (xml: string) => xml.replace('</p:spTree>', `${content('提示')}$&`),
-    'ppt/slideMasters/slideMaster1.xml': (xml: string) => xml.replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
+    'ppt/slideMasters/slideMaster1.xml': (xml: string) =>
+      xml
+        .replace('<p:cSld>', '$&<p:bg><p:bgPr><a:solidFill><a:srgbClr val="654321"/></a:solidFill></p:bgPr></p:bg>')
+        .replace('</p:spTree>', `${BACKGROUND_SHAPE}$&`)
+        .replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
   };
   await show('dates.pptx', edited(fixture('review.pptx'), withContent));
   await frame.locator('.chart-node').getByText('2026-12').first().waitFor();
@@ -305,6 +314,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await topOf('正文')).toBeLessThan((await topOf('华南与西南改善')) ?? Number.NaN);
   const [alone, grouped] = await frame.locator('svg [fill="rgba(18,52,86,1)"]').all();
   expect(await grouped?.boundingBox()).toEqual(await alone?.boundingBox());
+  expect(await frame.locator('.slide-master-wrapper svg [fill="rgba(101,67,33,1)"]').count()).toBe(2);
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();
