@@ -326,8 +326,9 @@ function takeTypeOfLayout(placeholder: Element, layout: Element[] = []): void {
   if (!isKnown) placeholder.setAttribute('type', generalTypeOf(placeholder));
 }
 
+/** A placeholder without a type is for any content, and a master has one for all of these. */
 function generalTypeOf(placeholder: Element | null | undefined): string {
-  const type = placeholder?.getAttribute('type') ?? '';
+  const type = placeholder?.getAttribute('type') ?? 'body';
   return GENERAL_TYPES[type] ?? type;
 }
 
@@ -345,7 +346,7 @@ function placeOf(placeholder: Element | null | undefined, [layout = [], master =
     return value && each.querySelector('ph')?.getAttribute(attribute) === value;
   };
   const type = generalTypeOf(placeholder);
-  const similar = (each: Element) => type !== '' && generalTypeOf(each.querySelector('ph')) === type;
+  const similar = (each: Element) => generalTypeOf(each.querySelector('ph')) === type;
   // A master counts its placeholders differently.
   const own = layout.find(same('idx')) ?? layout.find(same('type')) ?? layout.find(similar);
   const inherited = master.find(similar) ?? master.find(same('idx'));
