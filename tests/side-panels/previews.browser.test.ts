@@ -14,6 +14,11 @@ const TOO_LARGE = '文件过大，无法预览';
 const FONT = readFileSync(join(import.meta.dirname, '../../node_modules/katex/dist/fonts/KaTeX_Main-Regular.ttf'));
 const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/>
   <a:ext cx="2000000" cy="500000"/></a:xfrm></p:spPr><p:txBody><a:p><a:r><a:t>公司标志</a:t></a:r></a:p></p:txBody></p:sp>`;
+/** A shape that is filled with the background of the slide. */
+const BACKGROUND_SHAPE = MASTER_SHAPE.replace('<p:sp>', '<p:sp useBgFill="1">').replace(
+  '</p:spPr>',
+  '<a:prstGeom prst="rect"/>$&<p:style><a:fillRef idx="1"><a:srgbClr val="FFFFFF"/></a:fillRef></p:style>',
+);
 /** A text with a formula, as PowerPoint writes it: the second version is a picture of the first. */
 const FORMULA = `<mc:AlternateContent><mc:Choice Requires="a14"/><mc:Fallback><p:sp><p:nvSpPr><p:cNvPr id="50" name=""/>
   <p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm>
@@ -295,7 +300,11 @@ it('shows every family of files, and loads a reader only with its first file', a
     'ppt/slides/slide1.xml': (xml: string) =>
       xml.replace('</p:spTree>', `${content('正文')}${DECISION}${GROUPED_DECISION}${LINKED_PICTURE}$&`),
     'ppt/slideLayouts/slideLayout2.xml': (xml: string) => xml.replace('</p:spTree>', `${content('提示')}$&`),
-    'ppt/slideMasters/slideMaster1.xml': (xml: string) => xml.replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
+    'ppt/slideMasters/slideMaster1.xml': (xml: string) =>
+      xml
+        .replace('<p:cSld>', '$&<p:bg><p:bgPr><a:solidFill><a:srgbClr val="654321"/></a:solidFill></p:bgPr></p:bg>')
+        .replace('</p:spTree>', `${BACKGROUND_SHAPE}$&`)
+        .replace('</p:sldMaster>', `${TEXT_STYLES}$&`),
   };
   await show('dates.pptx', edited(fixture('review.pptx'), withContent));
   await frame.locator('.chart-node').getByText('2026-12').first().waitFor();
@@ -305,6 +314,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await topOf('正文')).toBeLessThan((await topOf('华南与西南改善')) ?? Number.NaN);
   const [alone, grouped] = await frame.locator('svg [fill="rgba(18,52,86,1)"]').all();
   expect(await grouped?.boundingBox()).toEqual(await alone?.boundingBox());
+  expect(await frame.locator('.slide-master-wrapper svg [fill="rgba(101,67,33,1)"]').count()).toBe(2);
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();
@@ -356,6 +366,64 @@ it('shows every family of files, and loads a reader only with its first file', a
       .pages()
       .find((each) => each.url().includes('note.md')),
   );
+});
+
+it('shows slides whose placeholders have another type than in the layout, or are not in it', async () => {
+  const { frame, show } = await previewWindow();
+  const shape = (
+    type: string,
+    text: string,
+    place = '',
+  ) => `<p:sp><p:nvSpPr><p:cNvPr id="60" name=""/><p:cNvSpPr/><p:nvPr>
+    <p:ph ${type}/></p:nvPr></p:nvSpPr><p:spPr>${place}</p:spPr><p:txBody><a:bodyPr/><a:lstStyle/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+  const at = (y: number) => `<a:xfrm><a:off x="0" y="${y}"/><a:ext cx="9000000" cy="900000"/></a:xfrm>`;
+  const withShapes =
+    (...shapes: string[]) =>
+    (xml: string) =>
+      xml.replace(/<p:sp>.*<\/p:sp>/s, '').replace('</p:spTree>', `${shapes.join('')}$&`);
+  const deck = edited(fixture('review.pptx'), {
+    'ppt/slides/slide1.xml': withShapes(
+      shape('type="subTitle" idx="41"', '副标题'),
+      shape('type="ctrTitle"', '总标题'),
+      shape('type="tbl" idx="42"', '没有位置'),
+    ),
+    'ppt/slideLayouts/slideLayout2.xml': withShapes(
+      shape('type="title"', '', at(900_000)),
+      shape('type="body" idx="1"', '', at(3_600_000)),
+    ),
+  });
+  await show('keynote.pptx', deck);
+  await frame.getByText('没有位置').waitFor();
+  const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y ?? Number.NaN;
+  expect(await topOf('副标题')).toBeGreaterThan((await topOf('总标题')) + 100);
+  expect(await frame.locator('.pptx-preview-slide-wrapper').count()).toBe(2);
+});
+
+it('shows a table of one column in its width, with the header of its style', async () => {
+  const { frame, show } = await previewWindow();
+  const table = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="61" name=""/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr>
+    <p:xfrm><a:off x="0" y="0"/><a:ext cx="5000000" cy="900000"/></p:xfrm><a:graphic>
+    <a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/table"><a:tbl><a:tblPr firstRow="1">
+    <a:tableStyleId>{1}</a:tableStyleId></a:tblPr><a:tblGrid><a:gridCol w="5000000"/></a:tblGrid><a:tr h="900000"><a:tc><a:txBody>
+    <a:bodyPr/><a:p><a:r><a:t>各区域的负责人</a:t></a:r></a:p></a:txBody><a:tcPr/></a:tc></a:tr></a:tbl></a:graphicData></a:graphic></p:graphicFrame>`;
+  const styles = `<a:tblStyleLst xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:tblStyle styleId="{1}"><a:firstRow>
+    <a:tcTxStyle><a:srgbClr val="FFFFFF"/></a:tcTxStyle><a:tcStyle><a:tcBdr/><a:fillRef idx="1"><a:srgbClr val="123456"/></a:fillRef>
+    </a:tcStyle></a:firstRow></a:tblStyle></a:tblStyleLst>`;
+  const deck = edited(edited(fixture('review.pptx'), {}, ['ppt/tableStyles.xml']), {
+    'ppt/slides/slide1.xml': (xml) => xml.replace('</p:spTree>', `${table}$&`),
+    'ppt/tableStyles.xml': () => styles,
+    '[Content_Types].xml': (xml) =>
+      xml.replace(
+        '</Types>',
+        '<Override PartName="/ppt/tableStyles.xml" ContentType="application/vnd.openxmlformats-officedocument.presentationml.tableStyles+xml"/>$&',
+      ),
+  });
+  await show('table.pptx', deck);
+  const header = frame.locator('td', { hasText: '各区域的负责人' });
+  await header.waitFor();
+  const slide = await frame.locator('.pptx-preview-slide-wrapper').first().boundingBox();
+  expect((await header.boundingBox())?.width).toBeGreaterThan(0.4 * (slide?.width ?? Number.NaN));
+  expect(await header.getAttribute('style')).toContain('rgb(18, 52, 86)');
 });
 
 it('opens a PDF where the user has left it, also when it has been rewritten since', async () => {

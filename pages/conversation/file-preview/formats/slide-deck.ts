@@ -3,6 +3,7 @@ import { type PackageParts, packageOf, partsOf } from './office-package.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
 const PRESENTATION = 'ppt/presentation.xml';
+const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main';
 const PICTURE = `<p:pic xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"><p:nvPicPr><p:cNvPr id="0" name=""/>
   <p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill/><p:spPr/></p:pic>`;
 const DRAWN_PARTS = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/;
@@ -36,6 +37,9 @@ const SIMILAR_SHAPES: [RegExp, string][] = [
   [/^curvedConnector[245]$/, 'curvedConnector3'],
 ];
 
+/** The types of placeholders on a title slide, and what masters and some layouts, such as Keynote's, have for them. */
+const GENERAL_TYPES: Record<string, string> = { ctrTitle: 'title', subTitle: 'body' };
+
 export interface SlideDeck {
   bytes: Uint8Array;
   /** In the order of the show. The library would go by the numbers in these names. */
@@ -52,6 +56,7 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   for (const name of deck.names(DRAWN_PARTS)) {
     deck.rewrite(name, (slide) => withKnownBullets(withKnownShapes(slide)));
   }
+  for (const name of deck.names(/^ppt\/tableStyles\.xml$/)) deck.rewrite(name, withPlainFills);
   for (const name of deck.names(/^ppt\/slideLayouts\/[^/]+\.xml$/)) completeLayout(deck, name);
 
   const slidePaths = slidePathsOf(deck);
@@ -164,14 +169,22 @@ function completeSlide(deck: DeckParts, path: string, templates: Map<string, Ele
     const drawn = [...shape.children].findLast(({ childElementCount }) => childElementCount > 0);
     shape.replaceWith(...(drawn?.children ?? []));
   }
-  // What fills a placeholder has the placeholder's place. Without its own, the library leaves pictures out, and puts
-  // footers and page numbers into the corner.
+  const placeholders = placeholdersFor(deck, path, templates);
+  for (const placeholder of slide.querySelectorAll('ph[type]')) takeTypeOfLayout(placeholder, placeholders[0]);
+  // What fills a placeholder has the placeholder's place. Without its own, the library leaves pictures out, puts footers
+  // and page numbers into the corner, and fails at a placeholder that the layout lacks.
   for (const shape of slide.querySelectorAll(':is(pic, sp):has(ph) > spPr:not(:has(xfrm))')) {
-    const place = placeOf(shape.parentElement?.querySelector('ph'), placeholdersFor(deck, path, templates));
-    if (place) shape.prepend(slide.importNode(place, true));
+    const place = placeOf(shape.parentElement?.querySelector('ph'), placeholders) ?? wholeSlide(deck);
+    shape.prepend(slide.importNode(place, true));
   }
   for (const properties of [...slide.querySelectorAll('sp > spPr:has(> blipFill)')]) {
     properties.parentElement?.before(slide.importNode(pictureIn(properties), true));
+  }
+  // The library ignores the width of a table's only column.
+  for (const column of slide.querySelectorAll('tblGrid > gridCol:only-of-type')) {
+    const second = slide.createElementNS(column.namespaceURI, 'a:gridCol');
+    second.setAttribute('w', '0');
+    column.after(second);
   }
   deck.replace(path, slide);
 }
@@ -257,6 +270,14 @@ function withKnownShapes(slide: string): string {
   );
 }
 
+/** The library knows no cells that are filled in a style of the theme, and white headers would stand on white. */
+function withPlainFills(tableStyles: string): string {
+  return tableStyles.replace(
+    /<a:fillRef idx="[^"0][^"]*">(.*?)<\/a:fillRef>/gs,
+    '<a:fill><a:solidFill>$1</a:solidFill></a:fill>',
+  );
+}
+
 /** The library fails at a picture that is not in the file, and then shows no slides from there on. */
 function withoutLinkedPictures(slide: string): string {
   return slide.replace(/<p:pic[\s>].*?<\/p:pic>/gs, (picture) =>
@@ -298,13 +319,36 @@ function withDates(chart: string): string {
   });
 }
 
+/** The library looks for the text style of a placeholder by its exact type. */
+function takeTypeOfLayout(placeholder: Element, layout: Element[] = []): void {
+  const type = placeholder.getAttribute('type');
+  const isKnown = layout.some((each) => each.querySelector('ph')?.getAttribute('type') === type);
+  if (!isKnown) placeholder.setAttribute('type', generalTypeOf(placeholder));
+}
+
+/** A placeholder without a type is for any content, and a master has one for all of these. */
+function generalTypeOf(placeholder: Element | null | undefined): string {
+  const type = placeholder?.getAttribute('type') ?? 'body';
+  return GENERAL_TYPES[type] ?? type;
+}
+
+/** The place of a shape that has none anywhere, so that its content can still be seen. */
+function wholeSlide(deck: DeckParts): Element {
+  const [size] = deck.elementsOf(PRESENTATION, 'presentation > sldSz');
+  const [width, height] = ['cx', 'cy'].map((length) => Number(size?.getAttribute(length)));
+  const place = `<a:xfrm xmlns:a="${DRAWING}"><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`;
+  return new DOMParser().parseFromString(place, 'application/xml').documentElement;
+}
+
 function placeOf(placeholder: Element | null | undefined, [layout = [], master = []]: Element[][]) {
   const same = (attribute: 'idx' | 'type') => (each: Element) => {
     const value = placeholder?.getAttribute(attribute);
     return value && each.querySelector('ph')?.getAttribute(attribute) === value;
   };
+  const type = generalTypeOf(placeholder);
+  const similar = (each: Element) => generalTypeOf(each.querySelector('ph')) === type;
   // A master counts its placeholders differently.
-  const own = layout.find(same('idx')) ?? layout.find(same('type'));
-  const inherited = master.find(same('type')) ?? master.find(same('idx'));
+  const own = layout.find(same('idx')) ?? layout.find(same('type')) ?? layout.find(similar);
+  const inherited = master.find(similar) ?? master.find(same('idx'));
   return own?.querySelector('xfrm') ?? inherited?.querySelector('xfrm');
 }

@@ -22,6 +22,7 @@ async function render({ library, deck, width }) {
     if (index < 0) continue;
     adjustCharts(slides[index].nodes);
     showTemplateShapes(slides[index]);
+    fillWithBackground(slides[index]);
     previewer.htmlRender.renderSlide(index);
     fitBackground(slides[index], previewer.wrapper);
   }
@@ -43,13 +44,27 @@ function adjustCharts(nodes = []) {
 }
 
 /** The library gives the background picture of a slide a size without a unit, which the browser ignores. */
-function fitBackground({ background, slideLayout }, wrapper) {
-  const backgrounds = [background, slideLayout.background, slideLayout.slideMaster.background];
-  const { type, fillRect = {} } = backgrounds.find((each) => each.type !== 'none') ?? {};
+function fitBackground(slide, wrapper) {
+  const { type, fillRect = {} } = backgroundOf(slide) ?? {};
   if (type !== 'blipFill') return;
   const { l = 0, t = 0, r = 0, b = 0 } = fillRect;
   const picture = [...wrapper.querySelectorAll('[style*="background-image"]')].at(-1);
   if (picture) picture.style.backgroundSize = `${100 * (1 - l - r)}% ${100 * (1 - t - b)}%`;
+}
+
+function backgroundOf({ background, slideLayout }) {
+  const backgrounds = [background, slideLayout.background, slideLayout.slideMaster.background];
+  return backgrounds.find(({ type }) => type !== 'none');
+}
+
+/** A shape can be filled with the background of the slide. The library gives it another colour, often white. */
+function fillWithBackground(slide) {
+  const background = backgroundOf(slide);
+  for (const node of [...slide.nodes, ...slide.slideLayout.nodes, ...slide.slideLayout.slideMaster.nodes]) {
+    if (!node.background || !/^(1|true)$/.test(node.source.attrs?.useBgFill)) continue;
+    // The library fills no shape with a picture.
+    node.background = background?.type === 'blipFill' ? undefined : background;
+  }
 }
 
 /** Of a layout and a master, the library draws only shapes with a mark that LibreOffice and generators do not write. */
