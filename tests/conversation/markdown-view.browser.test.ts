@@ -185,11 +185,18 @@ test('"[1]" is a badge only in a text with cited pages, and is copied as it was 
 });
 
 test('a selection with a formula copies its source once, and a table stays a table', async () => {
-  await view.show('其中 $x_1^2$ 为\n\n| 量 | 值 |\n|---|---|\n| 质量 | $m_0$ |\n\n\\[\n\\frac{a}{b}\n\\]');
+  await view.show(
+    '其中 $x_1^2$ 为\n\n[表](a.html)和[网页](https://a.com)\n\n| 量 | 值 |\n|---|---|\n| 质量 | $m_0$ |\n\n\\[\n\\frac{a}{b}\n\\]',
+    { workingDir: '/w' },
+  );
   const typeset = await view.page.innerHTML('#root');
   const [text, html] = await copied(`getSelection().selectAllChildren(document.querySelector('#root'))`);
-  expect(text?.split(/\n+/)).toEqual(['其中 $x_1^2$ 为', '量\t值', '质量\t$m_0$', '$$\\frac{a}{b}$$']);
+  expect(text?.split(/\n+/)).toEqual(['其中 $x_1^2$ 为', '表和网页', '量\t值', '质量\t$m_0$', '$$\\frac{a}{b}$$']);
   expect(html).toMatch(/<td[^>]*>.*\$m_0\$.*<\/td>/s);
+  expect(html).toContain('href="https://a.com');
+  expect(html).not.toContain('a.html');
+  // Word processors draw such a line.
+  expect(html).not.toMatch(/\b0px solid/);
 
   const inside = `document.querySelector('.katex-html .mord').firstChild`;
   expect(
@@ -197,6 +204,58 @@ test('a selection with a formula copies its source once, and a table stays a tab
   ).toBe('其中 $x_1^2$');
   await view.page.evaluate('new Promise(requestAnimationFrame)');
   expect(await view.page.innerHTML('#root')).toBe(typeset);
+});
+
+test('a copied table keeps its columns when rows begin with an empty cell, and the page is not laid out for each', async () => {
+  await view.show(`| | Q1 | Q2 |\n|-|-|-|\n| a | $x$ | |\n${'| | | 4 |\n'.repeat(50)}`);
+  const shown = await view.page.innerHTML('#root');
+  const session = await view.page.context().newCDPSession(view.page);
+  await session.send('Performance.enable');
+  const layouts = async () =>
+    (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'LayoutCount')?.value ??
+    Number.NaN;
+  const before = await layouts();
+  const [text = '', html = ''] = await copied(
+    `getSelection().setBaseAndExtent(document.querySelector('th'), 0, document.querySelector('tr:last-child > :last-child'), 1)`,
+  );
+  expect((await layouts()) - before).toBeLessThan(20);
+  expect(text.split('\n').slice(0, 3)).toEqual([' \tQ1\tQ2', 'a\t$x$\t', ' \t\t4']);
+  const cells = html.replace(/ style="[^"]*"/g, '').match(/<th>.*?<\/tr>/)?.[0];
+  expect(cells).toBe('<th>&nbsp;</th><th>Q1</th><th>Q2</th></tr>');
+  await view.page.evaluate('new Promise(requestAnimationFrame)');
+  expect(await view.page.innerHTML('#root')).toBe(shown);
+});
+
+test('a local picture and a diagram are copied with their data, and a paragraph before them without', async () => {
+  const workingDir = mkdtempSync(join(tmpdir(), 'velmor-pictures-'));
+  onTestFinished(() => rmSync(workingDir, { recursive: true }));
+  writeFileSync(join(workingDir, 'a.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="9"/>');
+  await view.show(`Before\n\n${fence('mermaid', DIAGRAMS.state)}After\n\n![a](a.svg)`, { workingDir });
+  await view.page.waitForFunction(`[...document.images].every((image) => image.naturalWidth && image.src[0] !== 'f')`);
+  const shown = await view.page.innerHTML('#root');
+
+  const [text, html = ''] = await copied(`getSelection().selectAllChildren(document.querySelector('#root'))`);
+  expect(text).toContain(DIAGRAMS.state);
+  expect(html).not.toContain('<details');
+  const pictures = await view.page.evaluate(`(async () => {
+    const { images } = new DOMParser().parseFromString(${JSON.stringify(html)}, 'text/html');
+    return Promise.all([...images].map(async ({ src }) => {
+      const image = Object.assign(new Image(), { src });
+      await image.decode();
+      return [src.slice(0, 15), image.naturalWidth];
+    }));
+  })()`);
+  expect(pictures).toEqual([
+    ['data:image/png;', expect.any(Number)],
+    ['data:image/png;', 7],
+  ]);
+  await view.page.evaluate('new Promise(requestAnimationFrame)');
+  expect(await view.page.innerHTML('#root')).toBe(shown);
+
+  await view.page.getByText('Before').click({ clickCount: 3 });
+  const [, paragraph] = await copied('');
+  expect(paragraph).toContain('Before');
+  expect(paragraph).not.toContain('mermaid');
 });
 
 test('text that is copied from a dark page has the colours of the light theme, and the page stays dark', async () => {

@@ -53,6 +53,11 @@ export function refreshLocalImages(root: Element): void {
   for (const image of root.querySelectorAll('img')) if (fileAddresses.has(image)) void loadLocalImage(image);
 }
 
+/** Undefined for a picture that is not a local file. */
+export function fileAddressOf(image: HTMLImageElement): string | undefined {
+  return fileAddresses.get(image);
+}
+
 async function show(image: HTMLImageElement, picture: Picture | undefined): Promise<void> {
   const address = await picture?.address;
   if (address && image.getAttribute('src') !== address) image.src = address;
@@ -60,8 +65,12 @@ async function show(image: HTMLImageElement, picture: Picture | undefined): Prom
 
 async function readPicture(path: string, version: string): Promise<string | null> {
   try {
-    // The page loads a picture only once from the same address.
-    if (await isLargeFile(path)) return `${toAppFileUrlOfPath(path)}#${encodeURIComponent(version)}`;
+    if (await isLargeFile(path)) {
+      // Where the file really comes from: the page may show a picture of another origin, but not copy it.
+      const { url } = await fetch(toAppFileUrlOfPath(path), { method: 'HEAD' });
+      // The page loads a picture only once from the same address.
+      return `${url}#${encodeURIComponent(version)}`;
+    }
     const { code, data, msg } = await callHost('filePreview:readLocal', { path }, SILENT);
     if (code !== 0 || !data) throw new Error(msg || 'read failed');
     const type = MIME_TYPES.get(path.slice(path.lastIndexOf('.') + 1).toLowerCase()) ?? 'application/octet-stream';

@@ -19,7 +19,8 @@ import { attachDiagramPanZoom } from '../diagrams/diagram-pan-zoom.ts';
 import { renderPendingDiagrams } from '../diagrams/diagram-pass.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
 import { attachCitationTooltip } from './citation-tooltip.ts';
-import { copyAsSource } from './copy-as-source.ts';
+import { copyPictures } from './copied-pictures.ts';
+import { copyAsSource, copyEmptyCells, copyFileLinks } from './copy-as-source.ts';
 import { finishInsertion } from './gradual-insertion.ts';
 import { handleMarkdownClick, handleMarkdownKey } from './markdown-clicks.ts';
 import { renderMarkdownInto } from './markdown-render.ts';
@@ -208,16 +209,17 @@ function useInteraction(root: Root, workingDir: string, refererList: readonly Se
     if (root.current && refererList.length > 0) return attachCitationTooltip(root.current, refererList);
   }, [root, refererList]);
 
-  const citesPages = refererList.length > 0;
-  useEffect(() => {
-    if (!citesPages) return;
-    const copy = () => {
-      const badges = root.current?.querySelectorAll('.referer-badge') ?? NONE;
-      // The source of an earlier copy may still stand there.
-      copyAsSource(badges, ({ textContent: text }) => (text.startsWith('[') ? undefined : `[${text}]`));
-    };
-    // Before any handler of a message reads the selection
-    document.addEventListener('copy', copy, { capture: true });
-    return () => document.removeEventListener('copy', copy, { capture: true });
-  }, [root, citesPages]);
+  // Before any handler of a message reads the selection. Adding the same listener again does nothing.
+  useEffect(() => document.addEventListener('copy', copyCompletely, { capture: true }), []);
+}
+
+/** Replaces what other programs could not show. */
+function copyCompletely(): void {
+  copyAsSource(document.querySelectorAll('.referer-badge'), ({ textContent: text }) =>
+    // The source of an earlier copy may still stand there.
+    text.startsWith('[') ? undefined : `[${text}]`,
+  );
+  copyEmptyCells();
+  copyFileLinks();
+  copyPictures();
 }

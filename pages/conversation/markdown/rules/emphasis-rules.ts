@@ -15,24 +15,26 @@ const LITERAL_ASTERISK = anyOf(
   /\*(?=ST\p{Script=Han})/u,
   // "带*号的"
   /\*(?=号)/u,
-  // "COUNT(*)"
-  /(?<=\()\*(?=\))/u,
+  // "COUNT(*)", "“*”为必填项"
+  /(?<=[(（“"'‘「])\*{1,3}(?=[)）”"'’」])/u,
   // "192.168.*.*"
   /(?<=\d\.)\*(?=\.\*)|(?<=\d\.(?:\*\.)+)\*/u,
   // "*.jpg、*.png"
   /\*(?=\.[a-z\d])/u,
 );
 /** Behind one of these, a single asterisk mostly multiplies or hides a part of a name, as in "长*宽*高" and "王*明、李*华". */
+/** "I had __1__ friends" */
+const NUMBERED_BLANK = /_{2,}[(（]?\d{1,2}[)）]?_{2,}/uy;
 const END_OF_WORD = /[\p{L}\p{N}\p{So}°)）\]】}%％`]/u;
 const ITALICS_WITHIN_WORD = anyOf(
   // "2*n* = 46", "Δ*G*"
   /(?<=[\d\p{Script=Greek}])\*\p{L}{1,2}\*(?![\p{L}\d(])/u,
-  // "样本*t*检验", "和*Science*杂志"
-  /(?<=\p{Script=Han})\*[\p{Script=Latin}\p{Script=Greek}][\p{Script=Latin}\d .'’-]*\*/u,
+  // "样本*t*检验", "和*Science*杂志", but not "本金*r*t"
+  /(?<=\p{Script=Han})\*[\p{Script=Latin}\p{Script=Greek}][\p{Script=Latin}\d .'’-]*\*(?![\p{Script=Latin}\d])/u,
   // "点击*文件*（File）"
   /(?<=\p{Script=Han})\*(?=\p{Script=Han}[^*、，。；和与及]*\*(?![\p{L}\p{N}]))/u,
-  // "传统的*分屏*模式"
-  /(?<=[的地这那中是为在把将请要])\*(?=[^*]+\*)/u,
+  // "传统的*分屏*模式", but not "期中*30% + 期末*40%"
+  /(?<=[的地这那中是为在把将请要])\*(?=[^*+/=(（]+\*(?![\d(（]))/u,
 );
 
 /**
@@ -48,11 +50,15 @@ export function emphasis(parser: Parser): void {
       const end = start + run.length;
       const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
       if (this.src.charAt(start) === '*') {
-        if (isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
+        // "尾号****1234", but not "**获奖者：张****"
+        const hidesText = run.length > 3 && (/\d\d/.test(before + after) || !this.isInBold());
+        if (hidesText || isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
         if (!beginsMarkup(this.src, start, run.length)) run.can_open = false;
         if (run.length === 1) return this.singleAsterisk(run, before + after);
       }
-      if (this.src.charAt(start) === '_') return withoutBlanks(run, before, after);
+      if (this.src.charAt(start) === '_') {
+        return isAt(NUMBERED_BLANK, this.src, start) ? { ...run, can_open: false } : withoutBlanks(run, before, after);
+      }
       // A single asterisk may be a footnote's sign.
       if (!canSplitWord || run.length < 2) return run;
       if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;
@@ -82,6 +88,14 @@ export function emphasis(parser: Parser): void {
   };
 }
 
+/** Whether asterisks can begin italics or bold type, and are no sign for a product, a power or all folders of a path. */
+export function beginsMarkup(text: string, position: number, length: number): boolean {
+  const before = text.charAt(position - 1);
+  // As in "2**3" and a folder between slashes
+  if (length > 1) return !/\d\d|\/\//.test(before + text.charAt(position + length));
+  return !END_OF_WORD.test(before) || isAt(ITALICS_WITHIN_WORD, text, position);
+}
+
 /** Not in "注：*、**、***分别表示" and "张**、李**". */
 export function canOpen(after: string): boolean {
   return /[^\s、，。；：！？）》」』】”’]/.test(after);
@@ -98,7 +112,7 @@ function withoutBlanks<Run extends { length: number; can_open: boolean; can_clos
   before: string,
   after: string,
 ): Run {
-  const isBlank = run.length > 3;
+  const isBlank = run.length > 3 || (run.length === 3 && !/[\p{L}\p{N}]/u.test(before + after));
   return {
     ...run,
     can_open: run.can_open && !isBlank && !/[/，、。；：,;:]/.test(after),
@@ -113,12 +127,4 @@ function anyOf(...patterns: RegExp[]): RegExp {
 function isAt(pattern: RegExp, text: string, position: number): boolean {
   pattern.lastIndex = position;
   return pattern.test(text);
-}
-
-/** Whether asterisks can begin italics or bold type, and are no sign for a product, a power or all folders of a path. */
-export function beginsMarkup(text: string, position: number, length: number): boolean {
-  const before = text.charAt(position - 1);
-  // As in "2**3" and a folder between slashes
-  if (length > 1) return !/\d\d|\/\//.test(before + text.charAt(position + length));
-  return !END_OF_WORD.test(before) || isAt(ITALICS_WITHIN_WORD, text, position);
 }

@@ -1,5 +1,6 @@
-import type { MarkdownIt as Parser } from 'markdown-it';
+import type { MarkdownIt as Parser, StateBlock } from 'markdown-it';
 import { isOpenableAddress } from '../local-address.ts';
+import { leavesContainer, lineText } from './block-line.ts';
 import { settingsOf } from './render-settings.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
@@ -27,6 +28,10 @@ const TEXT_WITH_SPACES =
   /^(?!(?!file:)[a-z][a-z\d+.-]+:)(?:[^\s()<>]|\([^\n()<>]*\))+(?: +(?!["'])(?:[^\s()<>]|\([^\n()<>]*\))+)+(?= *\))/i;
 const END_OF_PATH = /(?:\/|\.[a-z][a-z\d]{0,9}(?:[#:][^/]*)?)$/i;
 const MAX_PATH_LENGTH = 1000;
+const SOURCE = /^\[\^?\d{1,3}\]: *https?:/;
+const CODE = /```.*?```|`[^`\n]*`/gs;
+/** "[text][1]", but not "[1][2]" */
+const LINK_TO_NUMBER = /\[(?!\d+\])[^[\]\n]+\]\[\d{1,3}\]/;
 
 /**
  * Only addresses with a scheme become links, and "file:" addresses are kept as written. Links that cannot be opened are
@@ -47,8 +52,12 @@ export function links(parser: Parser): void {
       },
     });
   }
+  parser.block.ruler.before('reference', 'source_list', sourceList);
   const normalize = parser.normalizeLink.bind(parser);
   const validate = parser.validateLink.bind(parser);
+  const shown = parser.normalizeLinkText.bind(parser);
+  // A copied address would end at the first blank.
+  parser.normalizeLinkText = (url) => shown(url).replaceAll(' ', '%20');
   parser.normalizeLink = (url) => (FILE_SCHEME.test(url) ? url : normalize(url));
   parser.validateLink = (url) => FILE_SCHEME.test(url) || validate(url);
   parser.renderer.rules.link_open = (tokens, index, options, env, renderer) => {
@@ -63,6 +72,22 @@ export function links(parser: Parser): void {
     }
     return renderer.renderToken(tokens, index, options);
   };
+}
+
+/** The standard shows no definition of a link, but lines such as "[1]: https://a.com" are mostly a list of sources. */
+function sourceList(state: StateBlock, startLine: number, endLine: number): boolean {
+  const isSource = (line: number) => !leavesContainer(state, line) && SOURCE.test(lineText(state, line));
+  if (!isSource(startLine) || LINK_TO_NUMBER.test(state.src.replace(CODE, ''))) return false;
+  const sources: string[] = [];
+  let line = startLine;
+  while (line < endLine && isSource(line)) sources.push(lineText(state, line++));
+  state.push('paragraph_open', 'p', 1).map = [startLine, line];
+  const text = state.push('inline', '', 0);
+  text.content = sources.join('\n');
+  text.children = [];
+  state.push('paragraph_close', 'p', -1);
+  state.line = line;
+  return true;
 }
 
 /**

@@ -70,6 +70,7 @@ describe('formulas', () => {
     ['$$a$$ is one.\n\nText.\n\n$$\nb\n$$', ['b'], 1],
     ['> \\[\n> a\n> =\n> - b\n> \\]', ['a\n=\n- b'], 1],
     ['- item\n  $$\n  a\n  $$', ['a'], 1],
+    ['The sum is $$\na\n$$\n\nText.\n\n$$\nb\n$$\n$$\nc\n$$', ['b', 'c'], 2],
     ['$$\nunclosed', [], 0],
     ['a $$ and a $ stay', [], 0],
     ['The budget holds $1,200 and $3,400. $5 now, $7 next year; $5/$7. But $x$ and $5$.', ['x', '5'], 0],
@@ -78,7 +79,11 @@ describe('formulas', () => {
     ['每个$5买$n$个，汇率$1=7元，共$\\alpha$元。', ['n', '\\alpha'], 0],
     ['共$5元$，取$3个$A类，$2x$和$y$。', ['5元', '3个', '2x', 'y'], 0],
     ['=VLOOKUP(A2,$F$2:$G$100,2), =$A1*$B1, PATH=$HOME/bin:$PATH, "$a"/"$b"', [], 0],
+    ["Nobu ($$$) is pricey, Joe's ($) is cheap, $x$", ['x'], 0],
+    ['收入($)、支出（$），Income ($): 12\nCosts ($): 9', [], 0],
     ['币种：US$、HK$、A$；(in US$) and (in US$)；把$JAVA_HOME/bin加到$PATH里', [], 0],
+    ['单价（$/吨）和运费（$/吨），Cost ($/kg) and freight ($/kg)，1$=7.1¥，100$≈710元，1$≈7元', [], 0],
+    ['特殊字符（!@#$%^&*），不要使用 P@$$w0rd；$p = 5%$ 和 $\\\\ 6\\%$', ['p = 5\\%', '\\\\ 6\\%'], 0],
     ['在列标前加$锁定列，在行号前加$锁定行；VLOOKUP($A2,Sheet2!$A:$D,4,0)', [], 0],
     [
       '点A$(1,2)$、B$(3,4)$，X~N$(0,1)$，O$(n)$，2$x$，Na$^+$K$^+$，2$π$',
@@ -173,6 +178,12 @@ test.each([
   ['注：***p<0.01，**p<0.05，*p<0.1。**结论**：**p<0.05**', ['结论', 'p<0.05']],
   ['支持 *.jpg、*.png 和 *.gif，忽略 *.log、*.tmp 等，(*.xls;*.xlsx)', []],
   ['（售价-成本）*数量*（1-税率），*ST华仪和*ST康美，COUNT(*)和SUM(*)', []],
+  ['总评 = 平时*30% + 期中*30% + 期末*40%，场地*2天*500元，单利=本金*r*t', []],
+  ['尾号****1234的卡，手机138****8000；乘号用“*”表示，例如=A1*B1；带"*"的必填', []],
+  ['**获奖者：张****', ['获奖者：张']],
+  ['手机号 **138****5678** 已绑定，增长为*12.5%*，在*2024年*', ['138****5678', '12.5%', '2024年']],
+  ['I had __1__ friends and __(2)__ cats, ___4___ happy, __2024__', ['2024']],
+  ['甲方：___（身份证号：___），___重要___', ['重要', '重要']],
   ['单价*数量*(1-折扣)，=B2*C2*D2，S=a*b*sin(C)/2，(a+b)*c*d，*甲*，a **b**', ['甲', 'b']],
 ])('the marked words of %j, which has no spaces around them', (source, words) => {
   expect(texts(render(source), 'strong, em, s')).toEqual(words);
@@ -181,7 +192,8 @@ test.each([
 test.each([
   ['- >28：肥胖\n- 24–28：超重', '>28：肥胖 24–28：超重', 0],
   ['标准：\n>=90：优秀\n>80 良好\n60：及格 -> 补考', '标准： >=90：优秀 >80 良好 60：及格 -> 补考', 0],
-  ['> 28 Leute\n\n>1. Erstens', '28 Leute Erstens', 2],
+  ['- > 90%：优秀\n- < 60%：不及格\n1. > $500', '> 90%：优秀 < 60%：不及格 > $500', 0],
+  ['> 28 Leute\n\n>1. Erstens\n\n- > Zitat\n- > 1. Erstens', '28 Leute Erstens Zitat Erstens', 4],
 ])('a sign for a comparison begins no quotation in %j', (source, text, quotations) => {
   const root = render(source);
   expect(root.textContent.trim().replaceAll(/\s+/g, ' ')).toBe(text);
@@ -195,6 +207,7 @@ test('only texts without Chinese have English punctuation', () => {
 
 test('only addresses with a scheme become links, and file addresses stay as written', () => {
   const root = render('a.com me@a.com https://a.com/中 file:///tmp/中%.md');
+  expect(render('https://a.com/%E4%B8%AD%20b').textContent.trim()).toBe('https://a.com/中%20b');
   const addresses = Array.from(root.querySelectorAll('a'), (link) => link.getAttribute('href'));
   expect(addresses).toEqual(['https://a.com/%E4%B8%AD', 'file:///tmp/中%.md']);
 });
@@ -231,6 +244,17 @@ test.each([
   expect(render(`[a]: ${address}`).textContent.trim()).toBe(text);
 });
 
+test('a list of sources is shown unless its numbers are those of links', () => {
+  const list = '见[1][2]\n`data["a"][0]`\n\n[1]: https://a.com\n[2]: https://b.com "B"';
+  expect(render(list, { citesPages: false }).textContent.trim()).toBe(list.replace('\n\n', '\n').replaceAll('`', ''));
+  expect(texts(render(`35${list}\n\n[A][1]`, { citesPages: false }), 'a')).toEqual(['[1]', '[2]', 'A']);
+  expect(texts(render('35[^1]\n\n[^1]: https://a.com', { citesPages: false }), 'p')).toEqual([
+    '35[^1]',
+    '[^1]: https://a.com',
+  ]);
+  expect(texts(render('[^1]: A note\n    that goes on'), 'p')).toEqual(['[^1]: A note\nthat goes on']);
+});
+
 test.each([
   ['a b.md', 'a b.md'],
   ['/my work/report (final 2).pdf', '/my work/report (final 2).pdf'],
@@ -240,6 +264,11 @@ test.each([
   ['a.md "title b.md"', 'a.md'],
   ['see section 3.1', undefined],
   ['x, y/2', undefined],
+  ['以下简称"甲方"', undefined],
+  ['不超过5.5元', undefined],
+  ['OH', undefined],
+  ['LICENSE', 'LICENSE'],
+  ['合同.docx', '合同.docx'],
 ])('the link [text](%s) opens %s', (destination, path) => {
   const root = render(`[text](${destination}) (b.md)`);
   expect(decodeURI(root.querySelector('a[href]')?.getAttribute('href') ?? '')).toBe(path ?? '');
@@ -355,6 +384,22 @@ describe('fences', () => {
     expect(render(`\`\`\`${info}\n${text}\n\`\`\``).querySelector(selector)).not.toBeNull();
   });
 
+  test('the source of a document may have code blocks of its own', () => {
+    const source = '# A\n```bash\nnpm i\n```\n```js\nx\n```\nEnd';
+    expect(texts(render(`\`\`\`markdown\n${source}\n\`\`\`\nB`), 'pre, p')).toEqual([`${source}\n`, 'B']);
+    expect(texts(render(`\`\`\`md\n${source}`, { streaming: true }), 'pre, p')).toEqual([source]);
+    const tree = '# A\n\n```\nsrc/\n```\nEnd';
+    expect(texts(render(`\`\`\`md\n${tree}\n\`\`\`\n\nB`), 'pre, p')).toEqual([`${tree}\n`, 'B']);
+    expect(texts(render('```md\nA\n```\nB\n```\nx\n```'), 'pre, p')).toEqual(['A\n', 'B', 'x\n']);
+    // As the standard has it
+    expect(texts(render('```md\n```js\n```\nB\n```js\nx\n```'), 'pre, p')).toEqual(['```js\n', 'B', 'x\n']);
+  });
+
+  test('the indented paragraphs of a letter are no code', () => {
+    const source = '您好：\n\n    **感谢**您的来信。\n\n    npm i # 安装，再运行\n\n    名称    数量：2';
+    expect(texts(render(source), 'p')).toEqual(['您好：', '感谢您的来信。']);
+  });
+
   test('a list becomes a diagram only when it is complete', () => {
     const source = '```\n- A\n- B';
     expect(render(source, { streaming: true }).querySelector('[data-mermaid]')).toBeNull();
@@ -381,7 +426,7 @@ test.each(['\n', '\r\n'])(
   (lineEnd) => {
     const text = [
       '# Title\n\nOne\ntwo\n===\n\n1. a\n\n2. b\n\n   more\n\n10. c\n\n| a | b |\n|---|---|\n| 1 | 2 |\n',
-      '$$\na\n\nb\n\nc\n\nd\n$$\n\n> **Note** one\n\n> two\n\n```python\nx\n\ny\n```\n\n---\n\n    code\n\n    more\n\nThe **end',
+      '$$\na\n\nb\n\nc\n\nd\n$$\n\n> **Note** one\n\n> two\n\n```python\nx\n\ny\n```\n\n```md\na\n\n```js\nb\n```\n\nc\n```\n\n---\n\n    code\n\n    more\n\nThe **end',
     ]
       .join('\n')
       .replaceAll('\n', lineEnd);

@@ -3,6 +3,7 @@ import MarkdownIt, { type Env, type MarkdownIt as Parser, type Token } from 'mar
 import { admonitions } from './admonition-rule.ts';
 import { citations } from './citation-rule.ts';
 import { renderFence } from './code-fence.ts';
+import { codeBlocks } from './code-rules.ts';
 import { comparisons } from './comparison-rule.ts';
 import { emphasis } from './emphasis-rules.ts';
 import { renderInlineCode } from './inline-code-rule.ts';
@@ -19,6 +20,8 @@ import { unfinishedText } from './unfinished-text.ts';
  * "[^1]: 见附录" would be missing from the text.
  */
 const DEFINED_ADDRESS = /^(?:[a-z][a-z\d+.-]+:|#)|\/|\.[a-z][a-z\d]{0,9}(?:[?#:].*)?$|^license$/i;
+/** "[现金](不超过5000元)" and "[Cu(NH₃)₄](OH)₂" are no links, either. */
+const TEXT_IN_PARENTHESES = /\p{Script=Han}|^(?:[A-Z][a-z]?[\d₀-₉]*){1,2}$/u;
 const FORMULA_OPENER = /^(\$\$|\\\[)/m;
 const LINE_START = /(?<=\n|\r(?!\n))/;
 const CHINESE_LETTER = /\p{Script=Han}/u;
@@ -35,6 +38,10 @@ blockParser.validateLink = (url) => isValidLink(url) && DEFINED_ADDRESS.test(per
 /** Parses the text in them, which takes most of the time. So it is done block by block. */
 const textParser = createParser();
 textParser.core.ruler.disable(BLOCK_RULES);
+textParser.validateLink = (url) => {
+  const address = percentDecoded(url) ?? url;
+  return isValidLink(url) && (DEFINED_ADDRESS.test(address) || !TEXT_IN_PARENTHESES.test(address));
+};
 textParser.helpers = { ...textParser.helpers, parseLinkDestination: pathWithSpaces(textParser) };
 
 /**
@@ -46,6 +53,7 @@ function createParser(): Parser {
     .use(links)
     .use(emphasis)
     .use(comparisons)
+    .use(codeBlocks)
     .use(pipeTables)
     .use(math)
     .use(citations)

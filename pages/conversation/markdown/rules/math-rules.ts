@@ -64,7 +64,12 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   while (end < posMax && src[end] !== '$') end += src[end] === '\\' ? 2 : 1;
   if (end >= posMax) return false;
   if (/\s/.test(src.charAt(pos + 1) + src.charAt(end - 1)) || /\d/.test(src.charAt(end + 1))) return false;
+  // A unit or a price level, as in "收入($)、支出($)" and "Nobu ($$$)"
+  const isInBrackets = (sign: number) => /^[(（$]\$[)）]$/.test(src.slice(sign - 1, sign + 2));
+  if (isInBrackets(pos) || isInBrackets(end)) return false;
   const content = src.slice(pos + 1, end);
+  // As in "运费（$/吨）、单价（$/吨）", "1$≈7.1元，100$≈710元" and passwords
+  if (/^[/%]|[¥￥]|^[=≈].*元/.test(content)) return false;
   if (content && isWithinWords(content, src.charAt(pos - 1), src.charAt(end + 1))) return false;
   // As in "单价为$5，数量为$x$" and "加$锁定列，再加$锁定行", but not in "$5元$" and "$甲、乙$"
   const marks = /^\d/.test(content) ? /[，。；：、（]/ : /[，。；]/;
@@ -131,6 +136,7 @@ function blockMath(state: StateBlock, startLine: number, endLine: number, silent
   const rest = first.slice(2).trimEnd();
   // "$$a$$ is …" is a sentence. As a block it would run on to the end of the next formula.
   if (rest.includes(closer) && rest.indexOf(closer) !== rest.length - 2) return false;
+  if (closer === '$$' && endsSentenceFormula(state, startLine)) return false;
   if (silent) return true;
 
   const lines = [rest];
@@ -150,6 +156,15 @@ function blockMath(state: StateBlock, startLine: number, endLine: number, silent
   token.map = [startLine, next];
   state.line = next;
   return true;
+}
+
+/** Whether the "$$" of this line belongs to one within the text above it, as in "The sum is $$". */
+function endsSentenceFormula(state: StateBlock, line: number): boolean {
+  let signs = 0;
+  for (let above = line - 1; above >= 0 && !state.isEmpty(above); above -= 1) {
+    signs += lineText(state, above).split('$$').length - 1;
+  }
+  return signs % 2 === 1;
 }
 
 /** Keeps the source of a formula out of sight while the rest of it is on its way. */

@@ -28,9 +28,10 @@ export function copyFormulasAsSource(): void {
   });
 }
 
-/** Adds the braces that models often leave out. */
+/** Adds the braces that models often leave out, and the backslash of a percent sign, which else begins a comment. */
 function mendShorthand(tex: string): string {
   return tex
+    .replace(/\\.|%/gs, (sign) => (sign === '%' ? '\\%' : sign))
     .replace(/\\boxed\s*\(([^)]*)\)/gi, '\\boxed{$1}')
     .replace(
       /\\boxed\s+([^\\${}\s][^\\$]*)(?=\\[a-z]|$)/gi,

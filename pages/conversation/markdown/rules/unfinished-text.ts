@@ -92,7 +92,7 @@ function emphasisClosers(markup: string): string {
   for (const { 0: run, index } of markup.matchAll(EMPHASIS_RUN)) {
     const [before, after] = [markup[index - 1] ?? ' ', markup[index + run.length] ?? ' '];
     if (run.startsWith('_') && WORD_CHARACTER.test(before) && WORD_CHARACTER.test(after)) continue;
-    const isTimes = run.startsWith('*') && !beginsMarkup(markup, index, run.length);
+    const isTimes = run.startsWith('*') && (run.length > 3 || !beginsMarkup(markup, index, run.length));
     // A product within a bold text does not end that.
     if (isTimes && run.length === 1 && closers.startsWith('**')) continue;
     if (closers.startsWith(run) && canClose(before, after)) closers = closers.slice(run.length);
