@@ -48,7 +48,7 @@ const content = (
   text: string,
 ) => `<p:sp><p:nvSpPr><p:cNvPr id="53" name=""/><p:cNvSpPr/><p:nvPr><p:ph idx="7"/></p:nvPr>
   </p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9000000" cy="5000000"/></a:xfrm></p:spPr><p:txBody><a:bodyPr/>
-  <a:lstStyle/><a:p><a:pPr><a:buChar char="&#x2022;"/></a:pPr><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+  <a:lstStyle/><a:p><a:pPr><a:buChar char="&#x2022;"/></a:pPr><a:r><a:t>${text}</a:t></a:r><a:pPr/><a:r><a:t/></a:r></a:p></p:txBody></p:sp>`;
 const TEXT_STYLES = '<p:txStyles><p:bodyStyle><a:lvl1pPr><a:defRPr sz="4000"/></a:lvl1pPr></p:bodyStyle></p:txStyles>';
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
@@ -115,9 +115,38 @@ const LOGO = pictureOf(`<mc:AlternateContent xmlns:mc="http://schemas.openxmlfor
   <mc:Fallback><w:blipFill><w:blip r:embed="rId2"/></w:blipFill></mc:Fallback></mc:AlternateContent>`);
 const PICTURE_WITHOUT_FILE = pictureOf('<w:blipFill/>');
 
+const COMMENTED = '<w:p><w:r><w:commentReference w:id="0"/></w:r></w:p>';
+const COMMENTS = `<w:comments xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">
+  <w:comment w:id="0" w:author="李"><w:p><w:r><w:t>请核对</w:t></w:r></w:p></w:comment></w:comments>`;
+const COMMENTS_LINK =
+  '<Relationship Id="rId90" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/comments" Target="comments.xml"/>';
+
+const footnoted = (id: number) =>
+  `<w:p>${textRun('见注')}<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:footnoteReference w:id="${id}"/></w:r></w:p>`;
+const FOOTNOTES = `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${[1, 2, 3]
+  .map((id) => `<w:footnote w:id="${id}"><w:p>${textRun(`脚注${id}`)}</w:p></w:footnote>`)
+  .join('')}</w:footnotes>`;
+const FOOTNOTES_LINK = COMMENTS_LINK.replaceAll('comments', 'footnotes').replace('rId90', 'rId91');
+/** Word stores what the inner field has inserted, too. */
+const SALUTATION = `<w:p>${[
+  ...['<w:fldChar w:fldCharType="begin"/>', '<w:instrText> IF </w:instrText>', '<w:fldChar w:fldCharType="begin"/>'],
+  ...['<w:instrText> MERGEFIELD Gender </w:instrText>', '<w:fldChar w:fldCharType="separate"/>', '<w:t>«Gender»</w:t>'],
+  ...['<w:fldChar w:fldCharType="end"/>', '<w:instrText> = "f" "女士" "先生" </w:instrText>'],
+  ...['<w:fldChar w:fldCharType="separate"/>', '<w:t>尊敬的先生</w:t>', '<w:fldChar w:fldCharType="end"/>'],
+]
+  .map((part) => `<w:r>${part}</w:r>`)
+  .join('')}</w:p>`;
+
 /** A paragraph that ends a section. The type says how that section begins. */
 const sectionEnd = (type: string) =>
   `<w:p><w:pPr><w:sectPr><w:type w:val="${type}"/></w:sectPr></w:pPr><w:r><w:t>${type}</w:t></w:r></w:p>`;
+
+/** A footer with fields as Word, another program and a short script write them. Word stores a result with each. */
+const FOOTER_WITH_PAGES = `<w:ftr xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:p>${textRun('内部文件第')}
+  <w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText> PA</w:instrText></w:r><w:r><w:instrText>GE \\* MERGEFORMAT </w:instrText></w:r>
+  <w:r><w:fldChar w:fldCharType="separate"/></w:r>${textRun('1')}${textRun('2')}<w:r><w:fldChar w:fldCharType="end"/></w:r>
+  ${textRun('页，共')}<w:r><w:fldChar w:fldCharType="begin"/><w:instrText>NUMPAGES</w:instrText><w:fldChar w:fldCharType="end"/></w:r>
+  ${textRun('页，')}<w:fldSimple w:instr="PAGE"/></w:p></w:ftr>`;
 
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
@@ -175,19 +204,42 @@ it('shows every family of files, and loads a reader only with its first file', a
   for (const picture of await frame.locator('img').all()) await isDrawn(picture);
   expect(await loadedReaders()).toEqual(['word']);
   expect(await page.title()).toBe('报告.docx');
-  const pages = await frame.locator('section.docx').count();
   const sections = ['nextPage', 'continuous', 'continuous', 'nextPage'].map(sectionEnd).join('');
-  const footer = '<w:footerReference w:type="default" r:id="rId7"/>';
-  const inSections = edited(fixture('report.docx'), {
-    'word/document.xml': (xml) => xml.replace('<w:body>', `$&${sections.replace('<w:sectPr>', `$&${footer}`)}`),
-    'word/_rels/document.xml.rels': (xml) => xml.replace('relationships/customXml"', 'relationships/footer"'),
-    'customXml/item1.xml': () =>
-      `<w:ftr xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:p><w:r><w:t>内部文件</w:t></w:r></w:p></w:ftr>`,
-  });
+  const footer = '<w:footerReference w:type="default" r:id="rId7"/><w:pgNumType w:fmt="lowerRoman"/>';
+  const inSections = edited(
+    edited(fixture('report.docx'), {}, ['word/footer1.xml', 'word/comments.xml', 'word/footnotes.xml']),
+    {
+      'word/document.xml': (xml) =>
+        xml
+          .replace('w:fmt="decimal"', 'w:start="7"')
+          .replace(
+            '<w:body>',
+            `$&${COMMENTED}${SALUTATION}${footnoted(1)}${footnoted(2)}${sections.replace('<w:sectPr>', `$&${footer}`)}${footnoted(3)}`,
+          ),
+      'word/_rels/document.xml.rels': (xml) =>
+        xml
+          .replace('customXml" Target="../customXml/item1.xml"', 'footer" Target="footer1.xml"')
+          .replace('</Relationships>', `${COMMENTS_LINK}${FOOTNOTES_LINK}$&`),
+      'word/footer1.xml': () => FOOTER_WITH_PAGES,
+      'word/comments.xml': () => COMMENTS,
+      'word/footnotes.xml': () => FOOTNOTES,
+    },
+  );
   await show('分节.docx', inSections);
   await frame.getByText('三季度区域毛利报告').waitFor();
-  expect(await frame.locator('section.docx').count()).toBe(pages + 2);
-  expect(await frame.getByText('内部文件').count()).toBe(pages + 2);
+  await frame.getByText('💬').hover();
+  await frame.getByText('请核对').waitFor();
+  const notes = frame.locator('ol');
+  expect(await frame.locator('p', { hasText: '见注' }).allTextContents()).toEqual(['见注1', '见注2', '见注3']);
+  expect(await notes.allTextContents()).toEqual(['脚注1脚注2', '脚注3']);
+  expect(await notes.last().getAttribute('start')).toBe('3');
+  expect(await frame.getByText('尊敬的先生').textContent()).toBe('尊敬的先生');
+  expect(await frame.getByText('«Gender»').count()).toBe(0);
+  // The report has two pages, and the sections before it have one each.
+  const numbers = ['i', '2', '7', '8'];
+  expect((await frame.locator('footer').allTextContents()).map((text) => text.trim())).toEqual(
+    numbers.map((number) => `内部文件第${number}页，共4页，${number}`),
+  );
 
   await show('report.pdf', fixture('report.pdf'));
   await page.getByRole('region', { name: '第 1 页' }).getByText('三季度区域毛利报告').click({ clickCount: 3 });
@@ -242,6 +294,11 @@ it('shows every family of files, and loads a reader only with its first file', a
   await show('prices.tsv', '商品（红, 黄, 绿）\t价格\n苹果, 梨\t3');
   await row('苹果').first().waitFor();
   expect(await row('苹果').allTextContents()).toEqual(['苹果, 梨', '3']);
+  await show('corner.csv', ',Q1\n,1');
+  await row('Q1').first().click();
+  await page.evaluate(`getSelection().selectAllChildren(document.querySelector('[aria-label="Sheet1"] tbody'))`);
+  await page.keyboard.press('Control+c');
+  await expect.poll(copied).toContain(' \tQ1\n \t1');
   await show('gbk.txt', inGbk('{east}{region} <b>'));
   await page.getByText('华东区域 <b>').waitFor();
   // The layout of such a line as a whole takes minutes.
@@ -397,6 +454,47 @@ it('shows slides whose placeholders have another type than in the layout, or are
   const topOf = async (text: string) => (await frame.getByText(text).boundingBox())?.y ?? Number.NaN;
   expect(await topOf('副标题')).toBeGreaterThan((await topOf('总标题')) + 100);
   expect(await frame.locator('.pptx-preview-slide-wrapper').count()).toBe(2);
+});
+
+it("draws charts and a layout's background in the colours of the theme", async () => {
+  const { frame, show } = await previewWindow();
+  // The series have no colours of their own, and a cell is blank.
+  const automatic = (xml: string) =>
+    xml.replace(/<c:spPr>.*?<\/c:spPr>/s, '').replace('<c:pt idx="1"><c:v>3152</c:v></c:pt>', '');
+  const deckWith = (chart: (xml: string) => string) =>
+    edited(fixture('review.pptx'), {
+      'ppt/charts/chart1.xml': (xml) => chart(automatic(xml)),
+      'ppt/slideLayouts/slideLayout1.xml': (xml) =>
+        xml.replace(
+          /<p:cSld[^>]*>/,
+          '$&<p:bg><p:bgPr><a:solidFill><a:schemeClr val="tx2"/></a:solidFill></p:bgPr></p:bg>',
+        ),
+    });
+  const withLine = (bars: string) =>
+    bars +
+    bars.replaceAll('barChart', 'lineChart').replace('营收', '毛利').replace('<c:idx val="0"/>', '<c:idx val="1"/>');
+  const chart = frame.locator('.chart-node');
+
+  await show(
+    'combined.pptx',
+    deckWith((xml) => xml.replace(/<c:barChart>.*<\/c:barChart>/s, withLine)),
+  );
+  await chart.locator('[stroke^="rgb(192,"]').first().waitFor({ state: 'attached' });
+  const middleOf = async (part?: Locator) => {
+    const { x, width } = (await part?.boundingBox()) ?? { x: Number.NaN, width: Number.NaN };
+    return x + width / 2;
+  };
+  const [, lastBar] = await chart.locator('[fill^="rgb(79,"]').all();
+  expect(Math.abs((await middleOf(lastBar)) - (await middleOf(chart.getByText('西南'))))).toBeLessThan(3);
+  const backgrounds = frame.locator('.slide-background');
+  expect(await backgrounds.last().getAttribute('style')).toContain('rgb(31, 73, 125)');
+
+  await show(
+    'pie.pptx',
+    deckWith((xml) => xml.replaceAll('barChart', 'pieChart')),
+  );
+  await chart.locator('[fill^="rgb(192,"]').first().waitFor({ state: 'attached' });
+  expect(await chart.locator('[fill^="rgb(79,"]').count()).toBeGreaterThan(0);
 });
 
 it('shows a table of one column in its width, with the header of its style', async () => {

@@ -40,3 +40,7 @@ export async function partsOf(bytes: Uint8Array<ArrayBuffer>): Promise<PackagePa
 export function packageOf(parts: PackageParts): Uint8Array {
   return zipSync(parts, { level: 0 });
 }
+
+export function elementFrom(xml: string): Element {
+  return new DOMParser().parseFromString(xml, 'application/xml').documentElement;
+}

@@ -1,5 +1,7 @@
 import { decodeText } from '@velmor/shared/text-encoding';
-import { type PackageParts, packageOf, partsOf } from './office-package.ts';
+import { elementFrom, type PackageParts, packageOf, partsOf } from './office-package.ts';
+import { withSigns } from './run-signs.ts';
+import { preparedChart } from './slide-chart.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
 const PRESENTATION = 'ppt/presentation.xml';
@@ -11,8 +13,6 @@ const RELATIONSHIPS = 'ppt/_rels/presentation.xml.rels';
 /** In EMU. Both a whole number of points, and far above the 20,000 at which the library begins to take lengths for EMU. */
 const GROUP_ORIGIN = 127_000_000;
 const GROUP_SIZE = 127_000_000;
-const DAYS_FROM_1900_TO_1970 = 25_569;
-const DAY_MS = 86_400_000;
 
 /**
  * The library draws nothing for these shapes. Their texts would stand alone, and white ones could not be seen. So each
@@ -51,13 +51,16 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   const deck = new DeckParts(await partsOf(file));
   completePackage(deck);
   for (const name of deck.names(/^ppt\/charts\/chart[^/]*\.xml$/)) {
-    deck.rewrite(name, (chart) => withDates(withPlainCategories(chart)));
+    deck.rewrite(name, preparedChart);
   }
   for (const name of deck.names(DRAWN_PARTS)) {
     deck.rewrite(name, (slide) => withKnownBullets(withKnownShapes(slide)));
   }
   for (const name of deck.names(/^ppt\/tableStyles\.xml$/)) deck.rewrite(name, withPlainFills);
-  for (const name of deck.names(/^ppt\/slideLayouts\/[^/]+\.xml$/)) completeLayout(deck, name);
+  for (const name of deck.names(/^ppt\/slideLayouts\/[^/]+\.xml$/)) {
+    completeLayout(deck, name);
+    resolveBackground(deck, name);
+  }
 
   const slidePaths = slidePathsOf(deck);
   const templates = new Map<string, Element[][]>();
@@ -155,9 +158,23 @@ function completeLayout(deck: DeckParts, name: string): void {
   deck.replace(name, layout);
 }
 
+/** Writes the theme's name of a colour into the background of a layout. The library takes "Text 2" there for white. */
+function resolveBackground(deck: DeckParts, name: string): void {
+  const layout = deck.documentOf(name);
+  const color = layout.querySelector('bgPr > solidFill > schemeClr');
+  const master = deck.parentOf(name, 'slideMaster');
+  if (!color || !master) return;
+  const [colorMap] = deck.elementsOf(master, 'clrMap');
+  const resolved = colorMap?.getAttribute(color.getAttribute('val') ?? '');
+  if (resolved) color.setAttribute('val', resolved);
+  deck.replace(name, layout);
+}
+
 /** @param templates The placeholders of the layouts that were read for earlier slides. */
 function completeSlide(deck: DeckParts, path: string, templates: Map<string, Element[][]>): void {
   const slide = deck.documentOf(path);
+  // Some programs repeat these before each run. The library takes the last, which may lack the bullet.
+  for (const repeated of slide.querySelectorAll('p > pPr ~ pPr')) repeated.remove();
   // The library draws no fields, such as the number of the slide and the date.
   for (const field of slide.querySelectorAll('p > fld')) {
     const run = slide.createElementNS(field.namespaceURI, 'a:r');
@@ -169,6 +186,7 @@ function completeSlide(deck: DeckParts, path: string, templates: Map<string, Ele
     const drawn = [...shape.children].findLast(({ childElementCount }) => childElementCount > 0);
     shape.replaceWith(...(drawn?.children ?? []));
   }
+  for (const properties of slide.querySelectorAll('r > rPr:is([baseline], [strike])')) writeSigns(properties);
   const placeholders = placeholdersFor(deck, path, templates);
   for (const placeholder of slide.querySelectorAll('ph[type]')) takeTypeOfLayout(placeholder, placeholders[0]);
   // What fills a placeholder has the placeholder's place. Without its own, the library leaves pictures out, puts footers
@@ -258,6 +276,15 @@ function writeTextStyle(body: Element, styles: Element, anchor: string): void {
   }
 }
 
+function writeSigns(properties: Element): void {
+  const text = properties.parentElement?.querySelector(':scope > t');
+  if (!text) return;
+  const baseline = Number(properties.getAttribute('baseline'));
+  const position = baseline === 0 ? undefined : baseline > 0 ? 'above' : 'below';
+  const struckOut = /^(?:sng|dbl)Strike$/.test(properties.getAttribute('strike') ?? '');
+  text.textContent = withSigns(text.textContent, { position, struckOut });
+}
+
 /** The library draws a large square for these, and does not know a bullet that is written as a number. */
 function withKnownBullets(slide: string): string {
   return slide.replace(/(?<=<a:buChar char=")(?:&#x2022;|&#8226;|[-–—·»*])(?=")/gi, '•');
@@ -285,38 +312,14 @@ function withoutLinkedPictures(slide: string): string {
   );
 }
 
-/** The library numbers the categories of a chart when they could have several levels. The first level is the axis. */
-function withPlainCategories(chart: string): string {
-  return chart.replace(/<c:multiLvlStrRef>.*?<\/c:multiLvlStrRef>/gs, (categories) =>
-    categories
-      .replace(/<\/c:lvl>.*(?=<\/c:multiLvlStrCache>)/s, '')
-      .replace('<c:lvl>', '')
-      .replace(/(?<=<\/?c:)multiLvlStr/g, 'str'),
-  );
-}
-
 /** The picture that fills a shape, as one of its own. The library draws no such filling. */
 function pictureIn(shapeProperties: Element): Element {
-  const picture = new DOMParser().parseFromString(PICTURE, 'application/xml').documentElement;
+  const picture = elementFrom(PICTURE);
   for (const part of shapeProperties.children) {
     if (part.localName === 'blipFill') picture.querySelector('blipFill')?.append(...part.cloneNode(true).childNodes);
     else picture.querySelector('spPr')?.append(part.cloneNode(true));
   }
   return picture;
-}
-
-/** The library shows the categories of a chart as they are stored, and dates are stored as days since 1900. */
-function withDates(chart: string): string {
-  return chart.replace(/<c:cat>\s*<c:numRef>.*?<\/c:cat>/gs, (categories) => {
-    const [, code = ''] = /<c:formatCode>([^<]*)/.exec(categories) ?? [];
-    const format = code.replace(/"[^"]*"|&quot;.*?&quot;|\\.|\[[^\]]*\]/g, '');
-    if (!/[yd]|mmm/i.test(format)) return categories;
-    const length = /d/i.test(format) ? 'YYYY-MM-DD'.length : 'YYYY-MM'.length;
-    const dateOf = (days: string) => new Date((Number(days) - DAYS_FROM_1900_TO_1970) * DAY_MS);
-    return categories.replace(/(?<=<c:v>)\d{1,6}(?:\.\d+)?(?=<)/g, (days) =>
-      dateOf(days).toISOString().slice(0, length),
-    );
-  });
 }
 
 /** The library looks for the text style of a placeholder by its exact type. */
@@ -336,8 +339,7 @@ function generalTypeOf(placeholder: Element | null | undefined): string {
 function wholeSlide(deck: DeckParts): Element {
   const [size] = deck.elementsOf(PRESENTATION, 'presentation > sldSz');
   const [width, height] = ['cx', 'cy'].map((length) => Number(size?.getAttribute(length)));
-  const place = `<a:xfrm xmlns:a="${DRAWING}"><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`;
-  return new DOMParser().parseFromString(place, 'application/xml').documentElement;
+  return elementFrom(`<a:xfrm xmlns:a="${DRAWING}"><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`);
 }
 
 function placeOf(placeholder: Element | null | undefined, [layout = [], master = []]: Element[][]) {

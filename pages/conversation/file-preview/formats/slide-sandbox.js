@@ -1,5 +1,6 @@
 // Runs in the frame that `slide-renderer.ts` opens. Takes the library and one deck, and answers with the slides as HTML.
 const { nonce } = document.currentScript;
+const PLOTS = /<c:((?:bar|line|area)(?:3D)?Chart)>.*?<\/c:\1>/gs;
 
 addEventListener(
   'message',
@@ -20,7 +21,7 @@ async function render({ library, deck, width }) {
   for (const path of deck.slidePaths) {
     const index = slides.findIndex(({ name }) => name === path);
     if (index < 0) continue;
-    adjustCharts(slides[index].nodes);
+    await adjustCharts(slides[index].nodes);
     showTemplateShapes(slides[index]);
     fillWithBackground(slides[index]);
     previewer.htmlRender.renderSlide(index);
@@ -31,16 +32,48 @@ async function render({ library, deck, width }) {
   return previewer.wrapper.innerHTML;
 }
 
-function adjustCharts(nodes = []) {
-  for (const { options, nodes: children } of nodes) {
-    adjustCharts(children);
-    if (!options) continue;
+async function adjustCharts(nodes = []) {
+  for (const node of nodes) {
+    await adjustCharts(node.nodes);
+    if (!node.options) continue;
+    await readAllPlots(node);
+    const { options } = node;
     // A hidden frame draws no animation, and the chart would stay at its empty first step.
     options.animation = false;
     options.grid = { containLabel: true, left: 8, right: 8, top: 40, bottom: 32 };
     // The library gives this title to every chart that has none.
     if (options.title?.text === '图表标题') options.title.text = '';
   }
+}
+
+/** Of bars and lines in one chart, the library reads only the lines. So it gets the chart once with each of them. */
+async function readAllPlots(chart) {
+  const { pptx } = chart;
+  let plots = [];
+  const readPlot = async (index) => {
+    chart.options = { ...chart.options, series: [], color: [] };
+    chart.pptx = {
+      async getXmlByPath(path) {
+        const xml = await pptx.getXmlByPath(path);
+        plots = xml.match(PLOTS) ?? [];
+        return xml.replace(PLOTS, (plot) => (plot === plots[index] ? plot : ''));
+      },
+    };
+    await chart.parseNode();
+    return chart.options;
+  };
+  const read = [await readPlot(0)];
+  while (read.length < plots.length) read.push(await readPlot(read.length));
+  if (read.length === 1) return;
+
+  const axes = plots.map((plot) => /<c:axId val="([^"]*)"/.exec(plot)?.[1]);
+  const ownAxes = [...new Set(axes)];
+  const valueAxis = chart.options.yAxis?.type === 'category' ? 'xAxis' : 'yAxis';
+  chart.options[valueAxis] = ownAxes.map(() => ({ type: 'value', alignTicks: true }));
+  chart.options.color = read.flatMap(({ color }) => color);
+  chart.options.series = read.flatMap(({ series }, index) =>
+    series.map((each) => ({ ...each, [`${valueAxis}Index`]: ownAxes.indexOf(axes[index]) })),
+  );
 }
 
 /** The library gives the background picture of a slide a size without a unit, which the browser ignores. */

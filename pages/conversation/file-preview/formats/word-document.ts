@@ -1,6 +1,8 @@
 import { decodeText } from '@velmor/shared/text-encoding';
-import { packageOf, partsOf } from './office-package.ts';
+import { elementFrom, packageOf, partsOf } from './office-package.ts';
+import { markFootnotes } from './word-footnotes.ts';
 import { markNumbers } from './word-numbering.ts';
+import { markPageNumbers, markSectionPages } from './word-page-numbers.ts';
 
 const EMU_PER_POINT = 12_700;
 
@@ -46,6 +48,7 @@ export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Wo
     lacksShapes = writeShapeTexts(body);
     writeLeftOutTexts(body);
     rewriteFormulas(body);
+    markFootnotes(body);
     const numbering = read('word/numbering.xml');
     if (numbering) {
       markNumbers(body, numbering, read('word/styles.xml'));
@@ -89,7 +92,7 @@ function writeShapeTexts(body: Document): boolean {
   for (const group of groups) {
     for (const text of group.querySelectorAll('txbxContent')) {
       if (!text.textContent.trim() && !text.querySelector('blip, imagedata')) continue;
-      const box = body.importNode(new DOMParser().parseFromString(TEXT_BOX, 'application/xml').documentElement, true);
+      const box = body.importNode(elementFrom(TEXT_BOX), true);
       box.querySelector('tc')?.append(...text.children);
       group.closest('p')?.before(box);
     }
@@ -139,6 +142,7 @@ function writeLeftOutTexts(body: Document): void {
     written.textContent = text;
     return written;
   };
+  markPageNumbers(body);
   for (const field of body.querySelectorAll('fldSimple')) field.replaceWith(...field.children);
   unwrapTexts(body);
   for (const hyphen of body.querySelectorAll('noBreakHyphen')) hyphen.replaceWith(textLike(hyphen, '\u2011'));
@@ -226,8 +230,13 @@ function rewriteFormulas(body: Document): void {
 function completeSections(body: Document): void {
   for (const earlier of body.querySelectorAll('lastRenderedPageBreak')) earlier.remove();
   const sections = [...body.querySelectorAll('p > pPr > sectPr, body > sectPr')];
+  const paragraphs = [...body.querySelectorAll('p:not(txbxContent p)')];
   const references = new Map<string, Element>();
   for (const [index, section] of sections.entries()) {
+    const previousEnd = sections[index - 1]?.closest('p');
+    if (!previousEnd || !isContinuous(section)) {
+      markSectionPages(section, paragraphs[previousEnd ? paragraphs.indexOf(previousEnd) + 1 : 0]);
+    }
     const kindOf = (reference: Element) => `${reference.localName} ${reference.getAttribute('w:type')}`;
     const own = [...section.children].filter(({ localName }) => /^(header|footer)Reference$/.test(localName));
     for (const reference of own) references.set(kindOf(reference), reference);
@@ -235,11 +244,15 @@ function completeSections(body: Document): void {
     section.prepend(...inherited.map((reference) => reference.cloneNode()));
 
     const next = sections[index + 1];
-    if (!next || next.querySelector(':scope > type')?.getAttribute('w:val') === 'continuous') continue;
+    if (!next || isContinuous(next)) continue;
     const run = body.createElementNS(section.namespaceURI, 'w:r');
     const pageBreak = body.createElementNS(section.namespaceURI, 'w:br');
     pageBreak.setAttributeNS(section.namespaceURI, 'w:type', 'page');
     run.append(pageBreak);
     section.parentElement?.parentElement?.append(run);
   }
+}
+
+function isContinuous(section: Element): boolean {
+  return section.querySelector(':scope > type')?.getAttribute('w:val') === 'continuous';
 }

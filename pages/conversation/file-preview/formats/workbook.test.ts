@@ -16,6 +16,31 @@ const [newBook, oldBook, oldBookInEnglish] = (
   return new Uint8Array(write(utils.book_new(sheet, 'Sheet1'), { type: 'array', bookType }));
 });
 
+const commented = new Uint8Array(
+  write(utils.book_new({ A1: { t: 'n', v: 1, c: [{ a: '李', t: '请核对' }] }, '!ref': 'A1' }, 'Sheet1'), {
+    type: 'array',
+  }),
+);
+
+test('a part of a cell keeps its superscript and its strikethrough', async () => {
+  const book = write(utils.book_new({ A1: { t: 's', v: 'x' }, '!ref': 'A1' }, 'Sheet1'), {
+    type: 'array',
+    bookSST: true,
+  });
+  const parts = await partsOf(new Uint8Array(book));
+  const run = (format: string, text: string) => `<r><rPr>${format}</rPr><t>${text}</t></r>`;
+  const runs = `${run('<vertAlign val="superscript"/>', '6')}${run('<strike/>', '&amp;9')}${run('<strike val="0"/>', '8')}`;
+  const texts = new TextDecoder()
+    .decode(parts['xl/sharedStrings.xml'])
+    .replace('<t>x</t>', `<r><t>3×10</t></r>${runs}`);
+  parts['xl/sharedStrings.xml'] = new TextEncoder().encode(texts);
+  expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe('3×10⁶&\u03369\u03368');
+});
+
+test('a cell has its comment', async () => {
+  expect((await readSheets(commented, 'xlsx'))[0]?.rows[0]?.[0]?.comment).toBe('请核对');
+});
+
 const shownIn = async (book: Uint8Array<ArrayBuffer>, extension: string) =>
   (await readSheets(book, extension))[0]?.rows[0]?.[0]?.text;
 

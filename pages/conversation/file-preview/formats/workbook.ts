@@ -3,6 +3,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { decodeText } from '@velmor/shared/text-encoding';
 import { uncompressedPackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
+import { withSigns } from './run-signs.ts';
 import { isZip } from './zip-archive.ts';
 
 const MAX_ROWS = 5000;
@@ -20,6 +21,7 @@ const OPTIONS = {
 };
 /** The library tells only the fill of a cell. It isn't shown, so it can carry this mark. */
 const STRUCK_OUT = 'struck-out';
+const STRIKE = /<strike(?! val="(?:0|false)")/;
 /** The format of the system's short date. The library's own shows 1926 and 2026 alike. */
 const SHORT_DATE = 'yyyy/m/d';
 /** Formats that a workbook names by number alone. Those from 27 on are the ones of a Chinese Excel. */
@@ -65,6 +67,7 @@ interface SheetCell {
   text: string;
   numeric?: boolean;
   struckOut?: boolean;
+  comment?: string;
   rowSpan?: number;
   colSpan?: number;
 }
@@ -99,10 +102,13 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: stri
 async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string, complete: boolean): Promise<WorkBook> {
   const isCompoundFile = bytes[0] === 0xd0 && bytes[1] === 0xcf;
   if (isZip(bytes))
-    return read(await uncompressedPackage(bytes, { 'xl/styles.xml': (xml) => withFormats(withStruckFills(xml)) }), {
-      ...OPTIONS,
-      dateNF: SHORT_DATE,
-    });
+    return read(
+      await uncompressedPackage(bytes, {
+        'xl/styles.xml': (xml) => withFormats(withStruckFills(xml)),
+        'xl/sharedStrings.xml': withRunSigns,
+      }),
+      { ...OPTIONS, dateNF: SHORT_DATE },
+    );
   // A protected workbook of the newer formats is wrapped in a compound file.
   if (isCompoundFile && /^xls.$/.test(extension)) throw new PreviewFailure('protected');
   if (isCompoundFile) return read(bytes, { ...OPTIONS, dateNF: SHORT_DATE });
@@ -120,9 +126,7 @@ async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string, com
 /** Gives every cell with a struck-out font a fill that says so, and no fill to the others. */
 function withStruckFills(styles: string): string {
   const fonts = /<fonts[\s>].*?<\/fonts>/s.exec(styles)?.[0] ?? '';
-  const isStruck = Array.from(fonts.matchAll(/<font(?:\s[^>]*)?(?:\/>|>.*?<\/font>)/gs), ([font]) =>
-    /<strike(?! val="(?:0|false)")/.test(font),
-  );
+  const isStruck = Array.from(fonts.matchAll(/<font(?:\s[^>]*)?(?:\/>|>.*?<\/font>)/gs), ([font]) => STRIKE.test(font));
   if (!isStruck.includes(true)) return styles;
   return styles
     .replace(
@@ -135,6 +139,15 @@ function withStruckFills(styles: string): string {
         return format.replace(/\sfillId="\d+"/, '').replace('<xf', `<xf fillId="${isStruck[font] ? 1 : 0}"`);
       }),
     );
+}
+
+/** For cells in which only a part of the text has another format. */
+function withRunSigns(texts: string): string {
+  return texts.replace(/(<r>\s*<rPr>)(.*?)(<\/rPr>\s*<t[^>]*>)([^<]*)/gs, (_, start, format: string, end, text) => {
+    const [, place] = /<vertAlign val="(super|sub)script"/.exec(format) ?? [];
+    const position = place ? (place === 'super' ? 'above' : 'below') : undefined;
+    return start + format + end + withSigns(text, { position, struckOut: STRIKE.test(format) });
+  });
 }
 
 function withFormats(styles: string): string {
@@ -175,7 +188,7 @@ function sheetOf(name: string, sheet: WorkSheet = {}, settings: BookSettings = {
   const width = lengths.reduce((widest, length) => Math.max(widest, length), 0);
   const columns = Array.from({ length: Math.min(width, MAX_COLUMNS) }, (_, column) => utils.encode_col(column));
   const rows = Array.from({ length: Math.min(height, MAX_ROWS) }, (_, row) =>
-    columns.map((_, column) => cellOf(data[row]?.[column], settings)),
+    columns.map((_, column) => withComment(data[row]?.[column], settings)),
   );
   for (const range of sheet['!merges'] ?? []) merge(rows, range);
   const isHidden = (line: { hidden?: boolean } | undefined) => line?.hidden === true;
@@ -184,6 +197,11 @@ function sheetOf(name: string, sheet: WorkSheet = {}, settings: BookSettings = {
     rows: Array.from(sheet['!rows'] ?? [], isHidden),
   };
   return { name, columns, rows, hidden, complete: height <= MAX_ROWS && width <= MAX_COLUMNS };
+}
+
+function withComment(cell: CellObject | undefined, settings: BookSettings): SheetCell {
+  const shown = cellOf(cell, settings);
+  return cell?.c?.length ? { ...shown, comment: cell.c.map(({ t }) => t).join('\n') } : shown;
 }
 
 function cellOf(cell: CellObject | undefined, settings: BookSettings): SheetCell {

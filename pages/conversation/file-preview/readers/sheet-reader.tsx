@@ -1,6 +1,7 @@
-import { memo, useState } from 'react';
+import { memo, useEffect, useState } from 'react';
 import { cn } from '../../../shell/base/class-names.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
+import { copyEmptyCells } from '../../markdown/copy-as-source.ts';
 import { hasOmittedDrawings } from '../formats/office-package.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import type { Sheet } from '../formats/workbook.ts';
@@ -71,6 +72,8 @@ function WorkbookView({ sheets, lacksDrawings }: { sheets: Sheet[]; lacksDrawing
 function SheetTable({ sheet: { name, columns, rows, hidden } }: { sheet: Sheet }) {
   // A filter may hide thousands of rows one after the other. They take no space, so they are drawn with the next ones.
   const visibleRows = [...rows.keys()].filter((index) => !hidden.rows[index]);
+  // Adding the same listener again does nothing.
+  useEffect(() => document.addEventListener('copy', copyEmptyCells, { capture: true }), []);
   return (
     <GrowingList step={ROWS_PER_STEP}>
       {(count) => (
@@ -128,7 +131,10 @@ const SheetRow = memo(function SheetRow(props: SheetRowProps) {
                 'max-w-96 whitespace-pre-wrap wrap-break-word',
                 cell.numeric && 'text-right',
                 cell.struckOut && 'line-through',
+                // The corner that marks a comment in Excel.
+                cell.comment && 'bg-[linear-gradient(225deg,var(--bad)_6px,transparent_6px)]',
               )}
+              title={cell.comment}
             >
               {cell.text}
             </td>

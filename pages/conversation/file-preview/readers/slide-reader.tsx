@@ -18,7 +18,7 @@ export async function read(source: PreviewSource) {
   const count = slides.querySelectorAll('.pptx-preview-slide-wrapper').length;
   if (count === 0) throw new PreviewFailure('blank');
   // The library stops without an error at a slide that it cannot read.
-  return <DeckView name={source.name} slides={slides} missing={deck.slidePaths.length - count} />;
+  return <DeckView key="deck" name={source.name} slides={slides} missing={deck.slidePaths.length - count} />;
 }
 
 function DeckView({ name, slides, missing }: { name: string; slides: Element; missing: number }) {
@@ -27,7 +27,7 @@ function DeckView({ name, slides, missing }: { name: string; slides: Element; mi
     <div className="flex h-full flex-col">
       <div className="min-h-0 flex-1">
         <ZoomArea width={SLIDE_WIDTH_PX} maxFit={1.5}>
-          {(scale) => <DocumentFrame title={name} content={slides} styles={STYLES} scale={scale} />}
+          {(scale) => <DocumentFrame title={name} content={slides} styles={STYLES} scale={scale} keepsPlace />}
         </ZoomArea>
       </div>
       {missing > 0 && <PreviewNotice>{t('filePreview.slidesMissing', { n: missing })}</PreviewNotice>}

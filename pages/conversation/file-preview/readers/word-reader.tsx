@@ -4,7 +4,9 @@ import { useTranslation } from '../../../shell/base/translation.ts';
 import { hasOmittedDrawings } from '../formats/office-package.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import { prepareDocument } from '../formats/word-document.ts';
+import { writeFootnoteNumbers } from '../formats/word-footnotes.ts';
 import { writeNumbers } from '../formats/word-numbering.ts';
+import { writePageNumbers } from '../formats/word-page-numbers.ts';
 import { DocumentFrame, PAGED_STYLES } from '../parts/document-frame.tsx';
 import { PreviewNotice } from '../parts/preview-notice.tsx';
 import { ZoomArea } from '../parts/zoom-area.tsx';
@@ -41,6 +43,7 @@ export async function read(source: PreviewSource) {
     renderAltChunks: false,
     ignoreLastRenderedPageBreak: false,
     renderChanges: true,
+    renderComments: true,
   };
   const bytes = await source.bytes();
   const prepared = await prepareDocument(bytes);
@@ -56,6 +59,8 @@ export async function read(source: PreviewSource) {
   for (const text of content.querySelectorAll<HTMLElement>('[style*="font-family"]')) replaceSymbols(text);
   for (const box of content.querySelectorAll('foreignObject')) liftTextBox(box);
   writeNumbers(content);
+  writePageNumbers(pages);
+  writeFootnoteNumbers(pages);
   for (const page of pages) {
     page.style.width ||= `${A4_WIDTH_POINTS}pt`;
     // Some programs leave the margins to Word.
