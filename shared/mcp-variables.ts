@@ -1,5 +1,7 @@
 import { FEISHU_CLI_NAME } from './mcp-entry.ts';
 
+/** "{env:NAME}", the only way in which an entry refers to a secret. */
+const ENV_REFERENCE = /\{env:([A-Za-z_]\w*)\}/g;
 export const MCP_INPUT_PREFIX = 'VELMOR_MCP_INPUT_';
 /** For the agent server: a map from each variable with a typed credential to the `mcpServerOf` that it was typed for. */
 export const MCP_INPUT_SERVERS = `${MCP_INPUT_PREFIX}SERVERS`;
@@ -16,6 +18,14 @@ const RESERVED = [
   // The entry hands them on under the names that its program knows.
   { names: /^VELMOR_FEISHU_APP_(ID|SECRET)$/i, owners: [FEISHU_CLI_NAME], inherited: false },
 ];
+
+export function envReferencesIn(text: string): string[] {
+  return [...text.matchAll(ENV_REFERENCE)].map(([, name = '']) => name);
+}
+
+export function replaceEnvReferences(text: string, replacement: (name: string) => string): string {
+  return text.replace(ENV_REFERENCE, (_reference, name: string) => replacement(name));
+}
 
 /** Whether the variable holds a credential that the user has typed for one MCP entry. */
 export function isMcpInput(variable: string): boolean {

@@ -94,7 +94,7 @@ export interface DigitalEmployeeActions {
     InWorkspace & { items: Omit<WorkItemInput, 'workspaceId'>[] },
     { items: WorkItem[]; createdCount: number; updatedCount: number }
   >;
-  'digitalEmployee:syncFeedback': Request<InWorkspace, FeedbackSyncResult>;
+  'digitalEmployee:syncFeedback': Request<InWorkspace & Consent, FeedbackSyncResult>;
   'digitalEmployee:getFeedbackSyncState': Request<
     InWorkspace,
     { available: boolean; sourceId: string | null; config: FeedbackSyncConfig }

@@ -1,6 +1,7 @@
 /** What a project says about its digital employee, in ".velmor/digital-employee.json". */
+import { envReferencesIn } from '../mcp-variables.ts';
 
-/** The code of a start that is refused until the user allows what the project names. The message is the question. */
+/** The code of an action that is refused until the user allows what the project names. The message is the question. */
 export const NEEDS_CONSENT = 428;
 
 /** Name → a text with references like "{env:NAME}" to the host's environment. */
@@ -9,6 +10,14 @@ export type McpEnvironmentRefs = Record<string, string>;
 export type McpConnection =
   | { type: 'local'; command: string[]; environment?: McpEnvironmentRefs }
   | { type: 'remote'; url: string; headers?: McpEnvironmentRefs };
+
+/** For the user: what a connection starts or calls, and the environment variables that it reads. */
+export function connectionTarget(connection: McpConnection): { target: string; variables: string[] } {
+  const isLocal = connection.type === 'local';
+  const references = Object.values((isLocal ? connection.environment : connection.headers) ?? {});
+  const variables = references.flatMap(envReferencesIn);
+  return { target: isLocal ? connection.command.join(' ') : connection.url, variables };
+}
 
 /** A long-running job of an MCP server, which one tool starts and another reports on. */
 export interface McpJobBinding {

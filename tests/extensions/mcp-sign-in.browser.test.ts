@@ -39,6 +39,8 @@ describe('signing in to an MCP server', () => {
 
     await tab.open();
     await tab.add('calendar', { url: remote.url });
+    // In the row behind the dialog, for a server that wants a key instead
+    await tab.shows('此 MCP 需要检查 API Key');
     await consent('Deny', '授权已取消');
     await tab.answer('重试');
     const address = await system.opened();

@@ -28,7 +28,7 @@ import { CapabilityLearnings } from './learnings/capability-learnings.ts';
 import { MergeRequestProviders } from './merge-requests/merge-request-providers.ts';
 import { OpenJobs } from './packaging/open-jobs.ts';
 import { PackageRuns } from './packaging/package-run.ts';
-import { AllowedConnections } from './runs/allowed-connections.ts';
+import { AllowedConnections } from './project/allowed-connections.ts';
 import { WorkItemContinuation } from './runs/continue-work-item.ts';
 import { EmployeeAgents, writeEmployeeAgentProfile } from './runs/employee-agent.ts';
 import { EmployeeSkillInstall } from './runs/employee-skill-install.ts';
@@ -93,6 +93,7 @@ export function createEngine(needs: EngineNeeds) {
   const feedbackLogs = new FeedbackLogs({ getWorkItemStore, cacheRoot: join(dataFolder, 'feedback-logs') });
   const skills = new EmployeeSkillInstall({ catalogue, hub, skillManager, globalSkillRoots: skillRoots });
   const agents = new EmployeeAgents({ getWorkItemStore, contexts, sessions, configDir, snapshotRoot });
+  const allowedConnections = new AllowedConnections(join(dataFolder, 'allowed-connections.json'), log);
   const integrationContext = new IntegrationContext({ getWorkItemStore, contexts, mergeRequests });
   const preparation = new RunPreparation({
     getWorkItemStore,
@@ -100,7 +101,7 @@ export function createEngine(needs: EngineNeeds) {
     prompts,
     agents,
     skills,
-    allowedConnections: new AllowedConnections(join(dataFolder, 'allowed-connections.json'), log),
+    allowedConnections,
     integrationContext,
     feedbackLogs,
     learnings,
@@ -159,7 +160,7 @@ export function createEngine(needs: EngineNeeds) {
     mergeRequests: requestFollowUp,
   });
   registerLearningActions(actions, { guards, getWorkItemStore, learnings });
-  const feedbackSync = new FeedbackSync({ getWorkItemStore, log });
+  const feedbackSync = new FeedbackSync({ getWorkItemStore, allowedConnections, log });
   registerFeedbackActions(actions, { guards, getWorkItemStore, feedbackSync, feedbackLogs, system });
   const openJobs = new OpenJobs(join(dataFolder, 'release-jobs.json'), log);
   const packageRuns = new PackageRuns({ pages, openJobs, log });

@@ -1,9 +1,11 @@
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import { useEffect, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
+import { useConsent } from '../work-items/use-consent.tsx';
 import { BoardPanel } from './board-panel.tsx';
 
 interface FeedbackSyncPanelProps {
@@ -25,6 +27,7 @@ interface Outcome {
 /** Imports the project's user feedback as work items. Renders nothing for a project without a feedback source. */
 export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelProps) {
   const { t } = useTranslation();
+  const askToAllow = useConsent();
   const [cursor, setCursor] = useState<Cursor | null>(null);
   const [syncing, setSyncing] = useState(false);
   const [outcome, setOutcome] = useState<Outcome | null>(null);
@@ -44,11 +47,13 @@ export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelPr
     };
   }, [workspaceId]);
 
-  async function sync() {
+  /** @param allowed The question to which the user has said yes. */
+  async function sync(name: string, allowed?: string) {
     setSyncing(true);
     setOutcome(null);
     try {
-      const { code, data, msg } = await digitalEmployeeClient.syncFeedback(workspaceId);
+      const { code, data, msg } = await digitalEmployeeClient.syncFeedback(workspaceId, allowed);
+      if (code === NEEDS_CONSENT) return askToAllow(name, msg, (answered) => void sync(name, answered));
       if (code !== 0 || !data) throw new Error(msg);
       const { fetchedCount: fetched, createdCount: created, nextAfterId, hasMore } = data;
       setCursor({ afterId: nextAfterId, hasMore });
@@ -57,13 +62,14 @@ export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelPr
       await onSynced();
     } catch (error) {
       setOutcome({ text: messageOf(error) || t('halden.digitalEmployeeSync.failed'), failed: true });
+    } finally {
+      setSyncing(false);
     }
-    setSyncing(false);
   }
 
   if (!cursor) return null;
   const { afterId, hasMore } = cursor;
-  const action = hasMore ? 'halden.digitalEmployeeSync.continue' : 'halden.digitalEmployeeSync.syncNow';
+  const action = t(hasMore ? 'halden.digitalEmployeeSync.continue' : 'halden.digitalEmployeeSync.syncNow');
   const progress =
     afterId > 0 ? t('halden.digitalEmployeeSync.cursor', { id: afterId }) : t('halden.digitalEmployeeSync.notSynced');
   return (
@@ -72,8 +78,8 @@ export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelPr
       note={progress}
       description={t('halden.digitalEmployeeSync.description')}
     >
-      <Button size="small" className="justify-self-start" busy={syncing} onClick={() => void sync()}>
-        {t(syncing ? 'halden.digitalEmployeeSync.syncing' : action)}
+      <Button size="small" className="justify-self-start" busy={syncing} onClick={() => void sync(action)}>
+        {syncing ? t('halden.digitalEmployeeSync.syncing') : action}
       </Button>
       {outcome && (
         <p

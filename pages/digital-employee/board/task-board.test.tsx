@@ -122,11 +122,13 @@ test.each([
   ['执行任务', 'READY', START],
   ['继续执行', 'BLOCKED', 'digitalEmployee:continueWorkItem'],
   ['重新开启并执行', 'CLOSED', REOPEN],
+  ['立即同步', 'NEW', 'digitalEmployee:syncFeedback'],
 ] as const)('“%s” works only once the user has allowed what the project names', async (name, status, request) => {
   const question = 'Allow this?\nsh -c a?b';
   const answers = [{ code: NEEDS_CONSENT, data: null, msg: question }, failure('未登录')];
   const { host } = await openItem(workItem({ status }), {
     [BRANCHES]: () => success({ defaultBranch: 'main', branches: ['main'] }),
+    'digitalEmployee:getFeedbackSyncState': () => success({ available: true }),
     [request]: () => answers.shift(),
   });
   if (status === 'CLOSED') {
@@ -134,13 +136,13 @@ test.each([
     type(await screen.findByLabelText('重新开启原因'), 'Again');
     await waitFor(() => expect(screen.getByRole('button', { name })).toHaveProperty('disabled', false));
   }
-  await click(name);
+  await userEvent.click(await screen.findByRole('button', { name, hidden: true }));
   const shown = await screen.findByText(/sh -c a\?b/, { selector: '.ant-modal-confirm p' });
   expect(host.got(request)).toHaveLength(1);
   const dialogOfQuestion = within(shown.closest<HTMLElement>('[role=dialog]') ?? shown);
   await userEvent.click(dialogOfQuestion.getByRole('button', { name }));
   await waitFor(() => expect(host.got(request)).toHaveLength(2));
-  expect(host.got(request)[1]).toMatchObject({ id: 'item', allowed: question });
+  expect(host.got(request)[1]).toMatchObject({ workspaceId: 'ws', allowed: question });
 });
 
 test('a task under review can be continued once its session was deleted', async () => {

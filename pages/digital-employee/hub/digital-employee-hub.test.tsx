@@ -1,5 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { ApiError } from '../../shell/agent-server/api-error.ts';
@@ -102,6 +104,23 @@ test('a task is created, started and its session shown', async () => {
     },
   ]);
   expect(host.got('digitalEmployee:startWorkItem')).toEqual([{ id: 'i1', workspaceId: 'ws_web' }]);
+});
+
+test('a task that needs the user’s consent is started with it', async () => {
+  const question = '需要您先确认';
+  const { host, onGotoSession } = showHub({
+    'digitalEmployee:startWorkItem': (params) =>
+      fieldsOf(params).allowed === question
+        ? success({ item: ITEM, session: { id: 's1' } })
+        : failure(question, NEEDS_CONSENT),
+  });
+  await writeTask();
+  await userEvent.click(button('交给员工执行'));
+  const dialog = await screen.findByRole('dialog');
+  expect(onGotoSession).not.toHaveBeenCalled();
+  await userEvent.click(within(dialog).getByRole('button', { name: '交给员工执行' }));
+  await waitFor(() => expect(onGotoSession).toHaveBeenCalledWith({ workspaceId: 'ws_web', sessionId: 's1' }));
+  expect(host.got('digitalEmployee:createWorkItem')).toHaveLength(1);
 });
 
 test('when the user leaves the page during a start, the started task does not change the screen', async () => {

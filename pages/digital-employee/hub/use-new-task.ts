@@ -1,3 +1,4 @@
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
@@ -6,12 +7,19 @@ import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
 import { keepTask, keptTask } from '../model/kept-task.ts';
 import { type NewTaskDraft, workItemInputOf } from '../model/new-task.ts';
 import { dataOf } from '../model/reply-data.ts';
+import { useConsent } from '../work-items/use-consent.tsx';
+
+interface SavedTask {
+  id: string;
+  employeeId: string;
+  workspaceId: string;
+}
 
 interface NewTaskNeeds {
   workspaceIds: readonly string[];
   /** The item exists, and no run was asked for. */
   onSaved(item: WorkItem): void;
-  onShowTask(task: { id: string; employeeId: string; workspaceId: string }): void;
+  onShowTask(task: SavedTask): void;
   onOpenSession(sessionId: string, workspaceId: string): void;
 }
 
@@ -21,6 +29,7 @@ interface NewTaskNeeds {
  */
 export function useNewTask({ workspaceIds, onSaved, onShowTask, onOpenSession }: NewTaskNeeds) {
   const { t } = useTranslation();
+  const askToAllow = useConsent();
   const [draft, setDraft] = useState<NewTaskDraft | null>(null);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
@@ -47,18 +56,32 @@ export function useNewTask({ workspaceIds, onSaved, onShowTask, onOpenSession }:
         onShowTask(task);
         return;
       }
-      const started = await digitalEmployeeClient.startWorkItem(item.id, workspaceId);
-      // The item exists, so the user goes on from its board.
-      if (started.code !== 0) onShowTask(task);
-      const { session } = dataOf(started);
-      setDraft(null);
-      // A start takes seconds. A user who has left the page meanwhile stays where they are.
-      if (shown.current && typeof session?.id === 'string') onOpenSession(session.id, workspaceId);
+      await start(task);
     } catch (failure) {
-      setError(messageOf(failure) || t('halden.employeeManagement.assignFailed'));
+      showFailure(failure);
     } finally {
       setBusy(false);
     }
+  }
+
+  /** @param allowed The question to which the user has said yes. */
+  async function start(task: SavedTask, allowed?: string): Promise<void> {
+    const { id, workspaceId } = task;
+    const started = await digitalEmployeeClient.startWorkItem(id, workspaceId, allowed);
+    // The item exists, so the user goes on from its board.
+    if (started.code !== 0) onShowTask(task);
+    if (started.code === NEEDS_CONSENT) {
+      const startAgain = (answered: string) => void start(task, answered).catch(showFailure);
+      return askToAllow(t('halden.employeeManagement.assign'), started.msg, startAgain);
+    }
+    const { session } = dataOf(started);
+    setDraft(null);
+    // A start takes seconds. A user who has left the page meanwhile stays where they are.
+    if (shown.current && typeof session?.id === 'string') onOpenSession(session.id, workspaceId);
+  }
+
+  function showFailure(failure: unknown): void {
+    setError(messageOf(failure) || t('halden.employeeManagement.assignFailed'));
   }
 
   function close(): void {

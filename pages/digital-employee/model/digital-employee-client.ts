@@ -42,7 +42,8 @@ export const digitalEmployeeClient = {
   },
   createWorkItem: (input: ParamsOf<'digitalEmployee:createWorkItem'>['input']) =>
     callHost('digitalEmployee:createWorkItem', { input }),
-  syncFeedback: (workspaceId: string) => callHost('digitalEmployee:syncFeedback', { workspaceId }),
+  syncFeedback: (workspaceId: string, allowed?: string) =>
+    callHost('digitalEmployee:syncFeedback', { workspaceId, allowed }),
   getFeedbackSyncState: (workspaceId: string) =>
     callHost('digitalEmployee:getFeedbackSyncState', { workspaceId }, SILENT),
   acceptDelivery: (workspaceId: string, id: string) => callHost('digitalEmployee:acceptDelivery', { workspaceId, id }),

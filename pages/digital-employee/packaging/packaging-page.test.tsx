@@ -16,6 +16,12 @@ const JOB = {
   id: 'job',
   name: 'Release',
   command: 'MCP:release',
+  mcp: {
+    connection: { type: 'local', command: ['sh', '-c', 'deploy'], environment: { KEY: '{env:DEPLOY_KEY}' } },
+    name: 'release',
+    runTool: 'run',
+    statusTool: 'status',
+  },
   artifactPatterns: ['dist/**', 'out/甲，乙.pdf'],
   confirmation: 'Sure?',
 };
@@ -73,9 +79,11 @@ test('the first scheme can have several output paths, and a refused save keeps t
   });
 });
 
-test('a scheme with a question runs only after the user has agreed, and its progress is shown', async () => {
+test('a scheme shows the program of its job, runs only after the user has agreed, and shows its progress', async () => {
   const running = { workspaceId: 'a', status: 'RUNNING', schemeId: 'job', logs: [] };
   const { host } = showPage({ 'digitalEmployee:packageApp': () => success(running) });
+  await screen.findByText(/sh -c deploy/);
+  screen.getByText('DEPLOY_KEY');
   await press('开始执行');
   await screen.findAllByText('Sure?');
   expect(host.got('digitalEmployee:packageApp')).toEqual([]);

@@ -1,4 +1,5 @@
 import type { DeliveryScheme, PackageStatus } from '@velmor/shared/digital-employee/packaging';
+import { connectionTarget } from '@velmor/shared/digital-employee/project-config';
 import { Select } from 'antd';
 import { FolderOpen, Package, PackageOpen, Pencil, Play, Plus, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
@@ -117,6 +118,7 @@ function ConfiguredPackaging({ packaging, onAdd, onEdit }: ConfiguredPackagingPr
   const confirm = useConfirm();
   const { schemes, selected, status, error } = packaging;
   const running = status.status === 'RUNNING';
+  const job = selected?.mcp && connectionTarget(selected.mcp.connection);
 
   const run = () => {
     if (!selected) return;
@@ -148,7 +150,13 @@ function ConfiguredPackaging({ packaging, onAdd, onEdit }: ConfiguredPackagingPr
           />
           {selected && (
             <dl className="mt-3 grid gap-1">
-              <Fact name={t('halden.digitalEmployeeText.text167')}>{selected.command}</Fact>
+              <Fact name={t('halden.digitalEmployeeText.text167')}>
+                {selected.command}
+                {job && ` (${job.target})`}
+              </Fact>
+              {job && job.variables.length > 0 && (
+                <Fact name={t('halden.digitalEmployeeText.text199')}>{job.variables.join('、')}</Fact>
+              )}
               <Fact name={t('halden.digitalEmployeeText.text168')}>{selected.workingDirectory || '.'}</Fact>
               <Fact name={t('halden.digitalEmployeeText.text169')}>{selected.artifactPatterns.join('、')}</Fact>
             </dl>

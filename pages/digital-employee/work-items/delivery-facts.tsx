@@ -31,7 +31,7 @@ export function DeliveryFacts(props: DeliveryFactsProps) {
     if (!files) return;
     const warning = t('halden.employeeTaskActions.onlyCopies', { files: files.join('\n') });
     const details = files.length > 0 && (
-      <div className="mt-2 max-h-58 overflow-y-auto text-ink-2 wrap-anywhere">
+      <div className="scrollbar-always mt-2 max-h-58 overflow-y-auto text-ink-2 wrap-anywhere">
         {warning.split('\n').map((line) => (
           <p key={line}>{line}</p>
         ))}

@@ -1,7 +1,9 @@
+import { withVisibleMarks } from '../../shell/base/text-values.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
+import { translatedQuestion } from '../model/consent-question.ts';
 
 /**
- * Returns a function that shows the host's question about programs or services of the project.
+ * Returns a function that shows what the host asks before an action.
  * @param action Called with the question when the user says yes.
  */
 export function useConsent(): (name: string, question: string, action: (allowed: string) => void) => void {
@@ -11,7 +13,11 @@ export function useConsent(): (name: string, question: string, action: (allowed:
       action(question);
       return true;
     };
-    const details = <p className="max-h-58 overflow-y-auto whitespace-pre-line text-ink-2 wrap-anywhere">{question}</p>;
+    const details = (
+      <p className="scrollbar-always max-h-58 overflow-y-auto whitespace-pre-line text-ink-2 wrap-anywhere">
+        {withVisibleMarks(translatedQuestion(question))}
+      </p>
+    );
     confirm({ title: name, details, confirmText: name, onConfirm });
   };
 }

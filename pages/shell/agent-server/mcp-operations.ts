@@ -1,3 +1,4 @@
+import { i18n } from '../base/translation.ts';
 import { directoryHeader } from './http-request.ts';
 import { route, type ServerConnection } from './server-connection.ts';
 import type { McpServerInfo, McpServerStatus } from './server-replies.ts';
@@ -23,13 +24,13 @@ export const mcpOperations = (server: ServerConnection) => ({
     const connected = await server.post(route`/workspace/${ws}/zarn2/mcp/${name}/connect`, shown && { config: shown }, {
       timeoutMs: 90_000,
     });
-    if (!connected) throw new Error('MCP 连接未完成');
+    if (!connected) throw new Error(i18n.t('halden.mcp.notConnected'));
     const readiness = await server.post<{ output?: { ready?: boolean } } | null>(
       route`/workspace/${ws}/zarn2/api/rpc/halden.mcp-readiness/waitForTools`,
       { input: { server: name } },
       { timeoutMs: 35_000 },
     );
-    if (readiness?.output?.ready !== true) throw new Error('MCP 工具尚未就绪，请重试连接');
+    if (readiness?.output?.ready !== true) throw new Error(i18n.t('halden.mcp.notReady'));
     return true;
   },
   disconnectMcp: (ws: string, name: string) => server.post(route`/workspace/${ws}/zarn2/mcp/${name}/disconnect`),

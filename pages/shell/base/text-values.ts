@@ -1,4 +1,14 @@
-/* Readers for values that come from outside the page, such as parsed JSON. */
+/* For values that come from outside the page, such as parsed JSON. */
+
+const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+
+/**
+ * Shows the marks that change the order in which a text is read. With them, a command could look like another one to the
+ * user who has to allow it.
+ */
+export function withVisibleMarks(text: string): string {
+  return text.replace(DIRECTION_MARKS, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
+}
 
 export function textOrNone(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined;

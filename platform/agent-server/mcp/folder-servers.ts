@@ -122,8 +122,7 @@ export class FolderServers {
     const state = connection.entry.source === entry.source ? connection.state : ({ is: 'connecting' } as const);
     if (state.is === 'connected') return { ...entry, status: 'connected' };
     if (state.is === 'connecting' && entry.config.type === 'local') {
-      const statusError = 'The server is still starting. The first start may have to download it.';
-      return { ...entry, status: 'disconnected', statusCode: 'starting', statusError };
+      return { ...entry, status: 'disconnected', statusCode: 'starting', statusError: connection.lastWords() };
     }
     if (!('error' in state)) return { ...entry, status: 'disconnected' };
     return { ...entry, status: state.is === 'needs_auth' ? 'needs_auth' : 'failed', statusError: state.error };

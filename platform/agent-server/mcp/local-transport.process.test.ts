@@ -6,7 +6,7 @@ import { LocalTransport } from './local-transport.ts';
 test('skips a banner, and reports a failing message handler without losing the next message', async () => {
   const lines = ['Welcome!', '{"jsonrpc":"2.0","method":"first"}', '{"jsonrpc":"2.0","method":"second"}'];
   const child = spawn('cat', { detached: true });
-  const transport = new LocalTransport({ child, forget() {} });
+  const transport = new LocalTransport({ child, forget() {} }, (text) => text);
   onTestFinished(() => transport.close());
   const heard: string[] = [];
   transport.onerror = ({ message }) => heard.push(message);

@@ -7,7 +7,8 @@ import { atMost } from '../waiting.ts';
 
 /** The time for a normal shutdown. The whole agent server has five seconds. */
 const GRACE_MS = 1000;
-const KEPT_ERROR_CHARACTERS = 800;
+/** Has room for the long address of a sign-in and the lines that follow it. */
+const KEPT_ERROR_CHARACTERS = 1500;
 /** A screenshot comes as one line. */
 const MAX_MESSAGE_BYTES = 64 * 1024 * 1024;
 
@@ -25,11 +26,15 @@ export class LocalTransport implements Transport {
   private readonly streamsClosed: Promise<unknown>;
   private closing: Promise<void> | undefined;
 
-  constructor(private readonly program: StartedProgram) {
+  /** @param withoutSecrets Applied before a text is shortened: half a secret could no longer be found. */
+  constructor(
+    private readonly program: StartedProgram,
+    withoutSecrets: (text: string) => string,
+  ) {
     const { child } = program;
     this.streamsClosed = new Promise((resolve) => child.once('close', resolve));
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      this.complaints = (this.complaints + text).slice(-KEPT_ERROR_CHARACTERS);
+      this.complaints = withoutSecrets(this.complaints + text).slice(-KEPT_ERROR_CHARACTERS);
     });
     // Writing fails when the program has ended. Its "exit" event reports that.
     child.stdin.on('error', () => undefined);
@@ -53,9 +58,13 @@ export class LocalTransport implements Transport {
     return this.closing;
   }
 
-  /** The tail of an exited program's standard error, which is often the only hint at the cause. */
+  get hasEnded(): boolean {
+    return this.closing !== undefined;
+  }
+
+  /** The tail of the program's standard error. */
   lastWords(): string {
-    return this.closing === undefined ? '' : this.complaints.trim();
+    return this.complaints.trim();
   }
 
   private async end(): Promise<void> {

@@ -89,7 +89,13 @@ export class McpConnection {
     this.runningCalls += 1;
     try {
       const result = await unlessAborted(signal, (own) =>
-        this.client().request(request, CallToolResultSchema, { signal: own, timeout: this.timeout }),
+        this.client().request(request, CallToolResultSchema, {
+          signal: own,
+          timeout: this.timeout,
+          // The server reports progress only to a client that asks for it.
+          onprogress: () => undefined,
+          resetTimeoutOnProgress: true,
+        }),
       );
       if (this.token) this.needs.tokens.prove(this.token);
       return resultOf(result);
@@ -116,6 +122,16 @@ export class McpConnection {
     if (config.type !== 'remote' || !['closed', 'needs_auth'].includes(this.state.is)) return false;
     const signIn = this.needs.tokens.signInFor(name, String(config.url));
     return signIn !== undefined && signIn !== this.signIn;
+  }
+
+  /**
+   * What a local server has printed last, when it has not answered yet or has ended: often the only hint at the cause,
+   * such as a sign-in that it waits for. In between, it is only a log.
+   */
+  lastWords(): string {
+    const transport = this.line?.transport;
+    const isHint = transport instanceof LocalTransport && (this.state.is === 'connecting' || transport.hasEnded);
+    return isHint ? transport.lastWords() : '';
   }
 
   /** For a connected server. When it does not answer, the list stays as it was. */
@@ -167,7 +183,9 @@ export class McpConnection {
     const command = [program, ...args.map((text) => variables.resolve(text))] as const;
     // Set PWD like a shell: the working folder alone does not contain the name of a folder behind a link.
     const options = { cwd: folder, env: { ...variables.environment(environment), PWD: folder } };
-    return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)), LOCAL_START_TIMEOUT_MS);
+    const withoutSecrets = (text: string) => variables.withoutSecrets(text);
+    const newTransport = () => new LocalTransport(startProgram(children, command, options), withoutSecrets);
+    return this.shakeHands(newTransport, LOCAL_START_TIMEOUT_MS);
   }
 
   private async openRemote({ url, headers: written, oauth }: McpSettings & { type: 'remote' }): Promise<void> {
@@ -202,11 +220,7 @@ export class McpConnection {
   }
 
   private async reach(url: string, headers: Headers): Promise<void> {
-    const options = {
-      requestInit: { headers },
-      // A redirect would send the headers to an address that the user has never seen.
-      fetch: (address: string | URL, init?: RequestInit) => fetch(address, { ...init, redirect: 'error' }),
-    };
+    const options = { requestInit: { headers }, fetch: fetchWithoutRedirect };
     try {
       await this.shakeHands(() => new StreamableHTTPClientTransport(new URL(url), options));
     } catch (error) {
@@ -227,7 +241,7 @@ export class McpConnection {
       // The older transport would reopen its stream automatically, without a new handshake.
       if (error instanceof SseError) this.fail('lost', error);
       // Only the error's class: its message may quote the server, and the log is part of the diagnostics export.
-      else if (!this.ending.signal.aborted)
+      else if (!this.ending.signal.aborted && !isLateProgress(error))
         this.needs.log.warn('mcp', `${this.entry.name}: protocol error (${error.name})`);
     };
   }
@@ -271,15 +285,15 @@ export class McpConnection {
   }
 
   private explain(error: unknown): string {
-    const transport = this.line?.transport;
-    const texts = [...this.reasonsOf(error), transport instanceof LocalTransport && transport.lastWords()];
-    return this.needs.variables.withoutSecrets(texts.filter(Boolean).join(': ')).slice(0, MAX_ERROR_CHARACTERS);
+    const reasons = this.needs.variables.withoutSecrets(this.reasonsOf(error).filter(Boolean).join(': '));
+    return [reasons.slice(0, MAX_ERROR_CHARACTERS), this.lastWords()].filter(Boolean).join(': ');
   }
 
   private reasonsOf(error: unknown): unknown[] {
     if (hasTimedOut(error)) {
       return [
-        `The request timed out after ${this.timeout / 1000} seconds. The server may still be working on it. ` +
+        `The request timed out after ${this.timeout / 1000} seconds without progress. ` +
+          'The server may still be working on it. ' +
           'The user can allow more time with "timeout", in milliseconds, in the configuration of this MCP server.',
       ];
     }
@@ -298,6 +312,22 @@ function settingsOf({ config }: McpEntry): McpSettings {
 /** By the clock on this side: a server's own error of this code has no such data. */
 function hasTimedOut(error: unknown): boolean {
   return error instanceof McpError && error.code === ErrorCode.RequestTimeout && 'timeout' in fieldsOf(error.data);
+}
+
+/** Of a call that has been answered or stopped meanwhile. The library knows no other sign of it than this text. */
+function isLateProgress({ message }: Error): boolean {
+  return message.startsWith('Received a progress notification for an unknown token');
+}
+
+/** A redirect would send the headers to an address that the user has never seen. */
+async function fetchWithoutRedirect(address: string | URL, init?: RequestInit): Promise<Response> {
+  const response = await fetch(address, { ...init, redirect: 'manual' });
+  const target = response.status >= 300 && response.headers.get('Location');
+  if (!target) return response;
+  await response.body?.cancel();
+  throw new Error(
+    `The server redirects to ${new URL(target, address)}. If it has moved there, enter that address instead.`,
+  );
 }
 
 function httpStatusOf(error: unknown): number | undefined {

@@ -6,6 +6,7 @@ export interface McpServerState extends McpEntry {
   status: McpStatus;
   /** For a text of this server's own, which the pages translate. */
   statusCode?: 'needs_consent' | 'starting';
+  /** For a server that is starting: what it has printed last. */
   statusError?: string;
 }
 

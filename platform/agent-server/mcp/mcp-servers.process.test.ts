@@ -246,9 +246,10 @@ describe('a local server', () => {
   test('may take minutes for its first start, but not for ever', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     const ready = join(root, 'ready');
-    const script = `echo $$ >> "$0"; until [ -e ${ready} ]; do sleep 0.05; done; exec "$@"`;
+    const script = `echo "$SIGN_IN" >&2; echo $$ >> "$0"; until [ -e ${ready} ]; do sleep 0.05; done; exec "$@"`;
     const slow = { type: 'local', command: ['sh', '-c', script, `${pids}-slow`, ...localEntry(pids).command] };
-    configure({ slow: { ...slow, timeout: 5000 } });
+    const environment = { SIGN_IN: `${'{env:VELMOR_MCP_INPUT_A1}'.repeat(200)} Visit https://sign.in` };
+    configure({ slow: { ...slow, environment, timeout: 5000 } });
     const connectedInTime = async (name: string, ms: number) => {
       const connected = mcp.connect(folder, name);
       await until(() => notedProcesses(`${pids}-${name}`).length > 0);
@@ -256,15 +257,17 @@ describe('a local server', () => {
       return connected;
     };
     expect(await connectedInTime('slow', 55_000)).toBe(false);
-    expect(await mcp.states(folder)).toMatchObject([{ status: 'disconnected', statusCode: 'starting' }]);
+    const printed = expect.stringMatching(/^[^-]+ Visit https:\/\/sign\.in$/);
+    expect(await mcp.states(folder)).toMatchObject([{ statusCode: 'starting', statusError: printed }]);
     const connected = mcp.connect(folder, 'slow');
     writeFileSync(ready, '');
     expect(await connected).toBe(true);
     expect(notedProcesses(`${pids}-slow`)).toHaveLength(1);
 
-    configure({ mute: { type: 'local', command: ['sh', '-c', 'echo $$ >> "$0"; sleep 900', `${pids}-mute`] } });
+    const mute = ['sh', '-c', 'echo "Sign in" >&2; echo $$ >> "$0"; sleep 900', `${pids}-mute`];
+    configure({ mute: { type: 'local', command: mute } });
     expect(await connectedInTime('mute', 300_000)).toBe(false);
-    const statusError = expect.stringContaining('did not answer in time');
+    const statusError = 'The server did not answer in time: Sign in';
     expect(await mcp.states(folder)).toMatchObject([{ status: 'failed', statusError }]);
   });
 
@@ -273,6 +276,8 @@ describe('a local server', () => {
     expect(await call('local_refuse')).toEqual({ isError: true, text: 'Not\ntoday', images: [] });
     await expect(call('local_hang', folder, AbortSignal.timeout(50))).rejects.toMatchObject({ name: 'TimeoutError' });
     await expect(call('local_die')).rejects.toThrow('Connection closed');
+    // The interrupted call still reports progress.
+    expect(needs.log.warn).not.toHaveBeenCalled();
     await look('local');
     expect(notedProcesses(pids)).toHaveLength(2);
   });
@@ -359,6 +364,7 @@ describe('a remote server', () => {
     configure({ far: remote.entry('/moved') });
     expect(await mcp.connect(folder, 'far')).toBe(false);
     expect(remote.requests.map(({ path }) => path)).toEqual(['/moved']);
+    expect(await mcp.states(folder)).toMatchObject([{ statusError: expect.stringContaining(`${remote.origin}/mcp`) }]);
   });
 
   test('needs a sign-in until the database holds a token that it takes', async () => {
@@ -426,13 +432,25 @@ describe('a remote server', () => {
     expect((await call('far_whoami', worktree)).text).toBe('Bearer access-3');
   });
 
-  test('that takes too long for a call is reported with the setting that allows more time', async () => {
+  test('may take long for a call while it reports progress, and a timeout names the setting that allows more', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     configure({ far: remote.entry('/mcp') });
-    const report = expect(call('far_wait')).rejects.toThrow(
-      'after 30 seconds. The server may still be working on it. The user can allow more time',
-    );
+    const long = call('far_wait');
     await until(() => remote.waiting.length === 1);
+    for (let reports = 0; reports < 2; reports += 1) {
+      await vi.advanceTimersByTimeAsync(20_000);
+      const { length } = remote.requests;
+      await remote.reportProgress();
+      await until(() => remote.requests.length > length);
+    }
+    await vi.advanceTimersByTimeAsync(20_000);
+    remote.waiting[0]?.();
+    expect((await long).text).toBe('nobody');
+
+    const report = expect(call('far_wait')).rejects.toThrow(
+      'after 30 seconds without progress. The server may still be working on it. The user can allow more time',
+    );
+    await until(() => remote.waiting.length === 2);
     await vi.advanceTimersByTimeAsync(30_000);
     await report;
   });

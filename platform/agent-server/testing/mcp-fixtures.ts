@@ -39,6 +39,8 @@ export class RemoteMcpServer {
   refusesCalls = false;
   /** Each function answers one call of "wait". */
   readonly waiting: (() => void)[] = [];
+  /** Reports progress of the latest call of "wait", then has the client list the tools anew. */
+  reportProgress = async () => {};
   readonly requests: { path: string; authorization?: string }[] = [];
   private refreshes = 0;
   private olderTransport: SSEServerTransport | undefined;
@@ -105,7 +107,13 @@ export class RemoteMcpServer {
     const server = new McpServer({ name: 'test', version: '1' });
     const answer = { content: [{ type: 'text' as const, text: authorization }] };
     server.registerTool('whoami', {}, () => answer);
-    server.registerTool('wait', {}, () => new Promise((resolve) => this.waiting.push(() => resolve(answer))));
+    server.registerTool('wait', {}, ({ _meta: { progressToken = 'none' } = {}, sendNotification }) => {
+      this.reportProgress = async () => {
+        await sendNotification({ method: 'notifications/progress', params: { progressToken, progress: 1 } });
+        await sendNotification({ method: 'notifications/tools/list_changed' });
+      };
+      return new Promise((resolve) => this.waiting.push(() => resolve(answer)));
+    });
     return server;
   }
 }

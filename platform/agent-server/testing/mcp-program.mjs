@@ -22,7 +22,11 @@ server.registerTool('look', {}, () => ({
   content: [entry(JSON.stringify({ folder: process.cwd(), words, environment: process.env }))],
 }));
 server.registerTool('refuse', {}, () => ({ isError: true, content: [entry('Not'), entry('today')] }));
-server.registerTool('hang', {}, () => new Promise(() => undefined));
+server.registerTool('hang', {}, ({ _meta: { progressToken = 'none' } = {}, signal }) => {
+  const params = { progressToken, progress: 1 };
+  signal.addEventListener('abort', () => server.server.notification({ method: 'notifications/progress', params }));
+  return new Promise(() => undefined);
+});
 server.registerTool('die', {}, () => process.exit(1));
 server.registerTool('grow', {}, () => {
   server.registerTool(`a.${'very'.repeat(20)}.long`, {}, () => ({ content: [] }));

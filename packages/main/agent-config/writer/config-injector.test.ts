@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, cpSync, existsSync, readdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import { APP_MANAGED_BEGIN, APP_MANAGED_END } from '@velmor/shared/managed-block';
@@ -211,22 +221,20 @@ describe('a workspace', () => {
     expect(copies('zarn.jsonc.legacy-backup')).toEqual(['{"theme":"legacy"}']);
   });
 
-  test("gets a neutral zarn.json and the template's agents, and has incomplete skills set aside", () => {
-    const skills = ['good', 'group/good'].map((name) => `${name}/SKILL.md`);
-    const others = ['shared', 'named', 'bad', 'twice', '.disabled_twice'].map((name) => `${name}/notes`);
-    const text = 'Read ../shared/notes first, and fill in a template of `.zarn/skills/named`.';
-    const skillFiles = [...skills, ...others].map((name) => [`.zarn/skills/${name}`, text]);
+  test("gets a neutral zarn.json and the template's agents, and has empty skill folders set aside", () => {
+    const files = ['good/SKILL.md', 'collection/skills/good/SKILL.md', 'common/lib/run.sh', '.disabled_twice/notes'];
     const { inject, agent, copies } = workspaceWith(
-      { '.zarn/zarn.json': '{"a":1}', ...Object.fromEntries(skillFiles) },
+      { '.zarn/zarn.json': '{"a":1}', ...Object.fromEntries(files.map((name) => [`.zarn/skills/${name}`, ''])) },
       testHost({ app: appWith({ 'config/agents/helper.md': 'Help', 'config/agents/notes.txt': '' }) }),
     );
+    for (const name of ['bad', 'twice/inner']) mkdirSync(join(agent, 'skills', name), { recursive: true });
     inject();
     inject();
     expect(copies('zarn.json.legacy-backup')).toEqual(['{"a":1}']);
     expect([readText(agent, 'zarn.json'), statSync(join(agent, 'zarn.json')).mode & 0o777]).toEqual(['{}\n', 0o444]);
     expect(readdirSync(join(agent, 'agents')).sort()).toEqual(['helper.md', 'velmor.md']);
     expect(readdirSync(join(agent, 'skills')).sort().join(' ')).toMatch(
-      /^\.disabled_bad \.disabled_twice \.disabled_twice_\d+ good group named shared$/,
+      /^\.disabled_bad \.disabled_twice \.disabled_twice_\d+ collection common good$/,
     );
   });
 

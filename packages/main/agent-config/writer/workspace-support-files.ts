@@ -14,7 +14,6 @@ import { APP_INSTRUCTIONS_NAME } from './workspace-config-merge.ts';
 
 const NEUTRAL_CONFIG = '{}\n';
 const READ_ONLY = 0o444;
-const SKILL_FILE = 'SKILL.md';
 /** What earlier versions kept at the root of a workspace. */
 const LEGACY_ROOT_FILES = ['zarn.jsonc', 'zarn.json', 'velmor.jsonc', 'velmor.json', 'velmor-agent.md'];
 
@@ -70,19 +69,16 @@ export class WorkspaceSupportFiles {
   }
 
   /**
-   * A folder without "SKILL.md" is an incomplete skill, unless it is a group of skills or holds files that other skills
-   * refer to. The agent skips folders whose name begins with a dot.
+   * Sets aside the folders without any file. Others may be collections of skills or hold what several skills use, and git
+   * would report the files of a renamed folder as deleted. A submodule may be empty.
    */
   pruneEmptySkillDirs(): void {
-    this.attempt('Failed to set aside incomplete skills', () => {
+    this.attempt('Failed to set aside empty skill folders', () => {
       const skills = this.path('skills');
-      if (!existsSync(skills)) return;
-      const names = readdirSync(skills, { withFileTypes: true })
-        .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-        .map(({ name }) => name);
-      for (const name of names.filter((each) => !holdsSkill(join(skills, each)))) {
-        const isShared = names.some((other) => readIfPresent(join(skills, other, SKILL_FILE))?.includes(`/${name}`));
-        if (!isShared) renameSync(join(skills, name), freeName(join(skills, `.disabled_${name}`), '_'));
+      if (!existsSync(skills) || existsSync(join(this.workspace, '.gitmodules'))) return;
+      for (const entry of readdirSync(skills, { withFileTypes: true })) {
+        if (!entry.isDirectory() || entry.name.startsWith('.') || holdsFile(join(skills, entry.name))) continue;
+        renameSync(join(skills, entry.name), freeName(join(skills, `.disabled_${entry.name}`), '_'));
       }
     });
   }
@@ -151,8 +147,9 @@ function readOrSetAside(file: string): string | undefined {
   }
 }
 
-function holdsSkill(folder: string): boolean {
-  return ['.', ...readdirSync(folder)].some((member) => existsSync(join(folder, member, SKILL_FILE)));
+function holdsFile(folder: string): boolean {
+  const entries = readdirSync(folder, { withFileTypes: true });
+  return entries.some((entry) => !entry.isDirectory()) || entries.some(({ name }) => holdsFile(join(folder, name)));
 }
 
 function freeName(path: string, separator: string): string {

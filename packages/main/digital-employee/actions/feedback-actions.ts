@@ -21,11 +21,11 @@ interface Needs {
 export function registerFeedbackActions(actions: ActionDispatcher, needs: Needs): void {
   const { guards, getWorkItemStore, feedbackSync, feedbackLogs, system } = needs;
 
-  actions.on('digitalEmployee:syncFeedback', ({ workspaceId }) =>
+  actions.on('digitalEmployee:syncFeedback', ({ workspaceId, allowed }) =>
     answer(500, () => {
       requireTexts('workspaceId 不能为空', workspaceId);
       const { id, path } = guards.requireWorkspace(workspaceId);
-      return feedbackSync.syncFeedbackItems(id, path);
+      return feedbackSync.syncFeedbackItems(id, path, allowed);
     }),
   );
 

@@ -354,19 +354,22 @@ test('a submodule whose commit is only in the worktree is not delivered until it
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
-test('unpushed commits of the user that the employee has merged are not published', async () => {
+test.each([
+  ['ada/wip', ['--create', 'ada/wip']],
+  ['main', ['main']],
+])('unpushed commits of the user’s branch %s that the employee has merged are not published', async (branch, place) => {
   const { project, inWorktree, commit, run } = await runningItem();
-  inWorktree('-C', project, 'switch', '--quiet', '--create', 'ada/wip');
+  inWorktree('-C', project, 'switch', '--quiet', ...place);
   inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
   commit('fix');
   inWorktree('checkout', '--quiet', '-b', 'side');
   commit('more');
   inWorktree('checkout', '--quiet', '-');
-  inWorktree('merge', '--quiet', '--no-ff', 'side', 'ada/wip');
-  const error = expect.stringContaining('任务分支包含本地分支 ada/wip 未推送的提交');
+  inWorktree('merge', '--quiet', '--no-ff', 'side', branch);
+  const error = expect.stringContaining(`任务分支包含本地分支 ${branch} 未推送的提交`);
   expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
 
-  inWorktree('push', '--quiet', 'origin', 'ada/wip');
+  inWorktree('push', '--quiet', 'origin', branch);
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 

@@ -64,16 +64,30 @@ export async function takeOverBranch(worktree: string, branch: string, item: Wor
 }
 
 /**
+ * Checks out the item's branch if it has all that was committed in the worktree: the employee has only looked at other
+ * commits, as "git bisect" does. Returns whether it did.
+ */
+export async function returnToBranch(worktree: string, { branchName }: WorkItem): Promise<boolean> {
+  const own = `${LOCAL}${branchName}`;
+  const last = (await readMoves(worktree, 'HEAD')).find(isCommitting)?.commit;
+  const missing = last && (await runGit(worktree, ['rev-list', '--max-count=1', last, '--not', own]).catch(() => last));
+  if (!branchName || missing) return false;
+  await runGit(worktree, ['checkout', '--quiet', branchName, '--'], LIMITS);
+  // Only now, because it would return to where the search began.
+  await runGit(worktree, ['bisect', 'reset', 'HEAD']);
+  return true;
+}
+
+/**
  * The user's branch whose unpushed commits the employee has merged into its own work. They would be published with it.
- * Those of the branches from which the item starts and into which it goes may be.
+ * Of those that the item has started from, the user knows.
  */
 export async function findPrivateBranch(worktree: string, item: WorkItem): Promise<string | undefined> {
-  const { branchName, sourceBranch, targetBranch, detail } = item;
+  const { branchName, detail } = item;
   if (!branchName || !detail.baseCommitSha) return undefined;
   // The log of HEAD is lost with a deleted worktree, that of the branch is not.
   const moves = [...(await readMoves(worktree, 'HEAD')), ...(await readMoves(worktree, LOCAL + branchName))];
-  const shared = [sourceBranch, targetBranch].filter(Boolean).map((name) => LOCAL + name);
-  const excluded = [detail.baseCommitSha, ...shared];
+  const excluded = [detail.baseCommitSha];
   const foreign = await listForeignCommits(worktree, moves, excluded, '--not', '--remotes');
   if (foreign.length === 0) return undefined;
   const others = ['--not', '--remotes', `--exclude=${branchName}`, '--branches'];

@@ -33,7 +33,13 @@ import {
   presentedFiles,
 } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
-import { findLeftBranch, findPrivateBranch, forgetBranches, takeOverBranch } from './employee-branch.ts';
+import {
+  findLeftBranch,
+  findPrivateBranch,
+  forgetBranches,
+  returnToBranch,
+  takeOverBranch,
+} from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
 import {
@@ -139,15 +145,19 @@ export class Settlement {
       if (!existsSync(item.workspacePathSnapshot ?? '')) throw new Error(`任务执行目录不存在：${worktreePath}`);
       throw new UndeliverableError(`任务 Worktree 已被删除：${worktreePath}。请继续执行，任务会在原分支上恢复`);
     }
-    const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
-    if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
-      throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
+    let found = await readWorktreeStatus(worktreePath);
+    if (canonicalPath(found.topLevel) !== canonicalPath(worktreePath)) {
+      throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${found.topLevel}`);
     }
-    if (branch !== item.branchName && !(await takeOverBranch(worktreePath, branch, item))) {
-      throw new UndeliverableError(
-        `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次提交（不含该分支原有的提交）移到任务分支后自动交付`,
-      );
+    if (found.branch !== item.branchName && !(await takeOverBranch(worktreePath, found.branch, item))) {
+      if (!found.clean || !(await returnToBranch(worktreePath, item))) {
+        throw new UndeliverableError(
+          `提交分支不匹配: expected=${item.branchName}, actual=${found.branch || '(empty)'}。请继续执行，由员工将本次提交（不含该分支原有的提交）移到任务分支后自动交付`,
+        );
+      }
+      found = await readWorktreeStatus(worktreePath);
     }
+    const { commit } = found;
     const deliveryMode = currentDeliveryMode(item);
     const leftBranch = deliveryMode !== 'RESEARCH' && (await findLeftBranch(worktreePath));
     if (leftBranch) {

@@ -3,6 +3,7 @@ import type { FeedbackBinding } from '@velmor/shared/digital-employee/project-co
 import type { Logger } from '../../core/base/host-logger.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
+import type { AllowedConnections } from '../project/allowed-connections.ts';
 import { callMcpTool } from '../project/mcp-tool-call.ts';
 import { requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
@@ -15,6 +16,7 @@ const USER_FEEDBACK = 1;
 
 interface Needs {
   getWorkItemStore: () => Pick<WorkItemStore, 'feedbackSync' | 'upsertBug'>;
+  allowedConnections: Pick<AllowedConnections, 'requireAllowed'>;
   log: Logger;
 }
 
@@ -22,15 +24,20 @@ interface Needs {
 export class FeedbackSync {
   constructor(private readonly needs: Needs) {}
 
-  /** Reads the next page of the project's feedback source. An entry that is known already is refreshed. */
-  async syncFeedbackItems(workspaceId: string, path: string): Promise<FeedbackSyncResult> {
+  /**
+   * Reads the next page of the project's feedback source. An entry that is known already is refreshed.
+   * @param allowed The question of an earlier refusal, to which the user has said yes.
+   */
+  async syncFeedbackItems(workspaceId: string, path: string, allowed?: string): Promise<FeedbackSyncResult> {
+    const binding = feedbackBindingOf(path);
     const store = this.needs.getWorkItemStore();
     const { feedbackSync } = store;
-    feedbackSync.bindFeedbackSource(workspaceId, feedbackSourceIdentity(feedbackBindingOf(path)));
+    feedbackSync.bindFeedbackSource(workspaceId, feedbackSourceIdentity(binding));
+    this.needs.allowedConnections.requireAllowed(path, [binding.connection], allowed);
     const { afterId, latestInitialized, hasMore: hadMore } = feedbackSync.getFeedbackSyncConfig(workspaceId);
     const latest = !latestInitialized;
     const request = { afterId, limit: PAGE_SIZE, feedbackType: USER_FEEDBACK, latest };
-    const { items, nextAfterId, hasMore } = await fetchFeedbackPage(path, request);
+    const { items, nextAfterId, hasMore } = await fetchFeedbackPage(path, binding, request);
 
     const counts = { created: 0, updated: 0 };
     for (const item of items.filter((each) => !isFeedbackNoise(each))) {
@@ -54,9 +61,11 @@ export class FeedbackSync {
   }
 }
 
-async function fetchFeedbackPage(path: string, request: FeedbackPageRequest): Promise<FeedbackPage> {
-  // The file may have changed since the source was bound.
-  const { connection, listTool: tool } = feedbackBindingOf(path);
+async function fetchFeedbackPage(
+  path: string,
+  { connection, listTool: tool }: FeedbackBinding,
+  request: FeedbackPageRequest,
+): Promise<FeedbackPage> {
   if (!path) throw new Error('MCP 反馈来源缺少项目目录');
   return readFeedbackPage(await callMcpTool({ connection, tool }, { ...request }, { cwd: path }), request);
 }

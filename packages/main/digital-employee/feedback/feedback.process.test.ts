@@ -1,11 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { hostLogger } from '../../core/base/host-logger.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import { AllowedConnections } from '../project/allowed-connections.ts';
 import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
 import { emptyStore } from '../testing/empty-store.ts';
 import { FeedbackLogs } from './feedback-logs.ts';
@@ -13,11 +15,20 @@ import { FeedbackSync } from './feedback-sync.ts';
 import { downloadLog } from './log-download.ts';
 
 function projectWith(feedback: object): string {
-  const project = testFolder();
-  const file = join(project, '.velmor/digital-employee.json');
-  mkdirSync(dirname(file));
-  writeFileSync(file, JSON.stringify({ version: 1, integrations: { feedback } }));
+  const project = testFolder(['.velmor/digital-employee.json']);
+  configure(project, feedback);
   return project;
+}
+
+function configure(project: string, feedback: object): void {
+  const config = { version: 1, integrations: { feedback } };
+  writeFileSync(join(project, '.velmor/digital-employee.json'), JSON.stringify(config));
+}
+
+function feedbackSync() {
+  const { store } = emptyStore();
+  const allowedConnections = new AllowedConnections(join(testFolder(), 'allowed.json'), hostLogger);
+  return { store, sync: new FeedbackSync({ getWorkItemStore: () => store, allowedConnections, log: hostLogger }) };
 }
 
 type Answer = (response: ServerResponse, request: IncomingMessage) => void;
@@ -54,10 +65,13 @@ it('turns each entry of the source into one bug, also when two requests run at o
   };
   const server = new AnsweringMcpServer({ list: [first] });
   const project = projectWith({ connection: server.connection, listTool: 'list' });
-  const { store } = emptyStore();
-  const sync = new FeedbackSync({ getWorkItemStore: () => store, log: hostLogger });
+  const { store, sync } = feedbackSync();
+  const { message: allowed } = await sync.syncFeedbackItems('ws', project).catch((refusal) => refusal);
 
-  const both = await Promise.all([sync.syncFeedbackItems('ws', project), sync.syncFeedbackItems('ws', project)]);
+  const both = await Promise.all([
+    sync.syncFeedbackItems('ws', project, allowed),
+    sync.syncFeedbackItems('ws', project, allowed),
+  ]);
   const shared = { workspaceId: 'ws', fetchedCount: 2, nextAfterId: 5, hasMore: true };
   expect(both.toSorted((a, b) => b.createdCount - a.createdCount)).toEqual([
     { ...shared, createdCount: 1, updatedCount: 0 },
@@ -76,6 +90,32 @@ it('turns each entry of the source into one bug, also when two requests run at o
   const other = projectWith({ connection: server.connection, listTool: 'other' });
   await expect(sync.syncFeedbackItems('ws', other)).rejects.toThrow('当前工作区已绑定其他反馈来源');
   await expect(sync.syncFeedbackItems('ws', testFolder())).rejects.toThrow('当前项目未配置反馈同步插件');
+});
+
+it('runs the program of a project only after the user has seen it, and again after a change', async () => {
+  const server = new AnsweringMcpServer({ list: [{ items: [], nextAfterId: 0, hasMore: false }] });
+  const configured = (TOKEN: string) => ({
+    sourceId: 'app',
+    connection: { ...server.connection, environment: { TOKEN } },
+    listTool: 'list',
+  });
+  const project = projectWith(configured('{env:HOME}'));
+  const { sync } = feedbackSync();
+  const asked = (variable: string) => ({
+    code: NEEDS_CONSENT,
+    message: expect.stringMatching(new RegExp(`answering-mcp-server.*（读取环境变量 ${variable}）$`)),
+  });
+  const refusal = await sync.syncFeedbackItems('ws', project).catch((error) => error);
+  expect(refusal).toMatchObject(asked('HOME'));
+  await expect(sync.syncFeedbackItems('ws', project, 'Another question')).rejects.toMatchObject(asked('HOME'));
+  expect(server.calls()).toEqual([]);
+
+  await sync.syncFeedbackItems('ws', project, refusal.message);
+  await sync.syncFeedbackItems('ws', project);
+  expect(server.calls()).toHaveLength(2);
+  configure(project, configured('{env:PATH}'));
+  await expect(sync.syncFeedbackItems('ws', project, refusal.message)).rejects.toMatchObject(asked('PATH'));
+  expect(server.calls()).toHaveLength(2);
 });
 
 it('downloads a log once, and keeps it for other items and for the next start', async () => {

@@ -19,6 +19,7 @@ const FETCH_LIMIT_MS = 30_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const LIMITS = { timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
 const REPOSITORY_KNOWN_MS = 60_000;
+const MAX_NAMED_COMMITS = 5;
 const LOCAL_BRANCHES = 'refs/heads/';
 const ORIGIN_BRANCHES = 'refs/remotes/origin/';
 const HIDDEN_FOLDERS = '/.velmor/worktrees/\n/.velmor/verification/\n';
@@ -151,6 +152,25 @@ export async function createWorkItemWorktree(
   return { path, branch, sourceBranch: sourceBranch || (await listGitBranches(repo)).defaultBranch };
 }
 
+/**
+ * The question to the user before a new branch starts from this one: which commits would be published with it, because no
+ * branch of origin has them. Empty when there are none.
+ */
+export async function questionAboutUnpushed(repo: string, sourceBranch: string): Promise<string> {
+  const local = LOCAL_BRANCHES + sourceBranch;
+  if (!(await hasOrigin(repo)) || !(await hasRef(repo, local))) return '';
+  const format = ['--no-show-signature', '--encoding=UTF-8', '--format=%h %s'];
+  const log = await git(repo, 'log', ...format, local, '--not', '--remotes=origin', '--');
+  if (!log) return '';
+  const commits = log.split('\n');
+  const more = commits.length - MAX_NAMED_COMMITS;
+  return [
+    `需要您先确认：任务将从本地分支 ${sourceBranch} 开始，其中尚未推送的提交会随任务分支一起推送到 origin：`,
+    ...commits.slice(0, MAX_NAMED_COMMITS),
+    ...(more > 0 ? [`另有 ${more} 个提交`] : []),
+  ].join('\n');
+}
+
 export async function readWorktreeStatus(folder: string): Promise<WorktreeStatus> {
   return {
     clean: !(await hasUncommittedWork(folder)),
@@ -241,8 +261,11 @@ async function isRepositoryRoot(folder: string): Promise<boolean> {
 async function defaultBranchOf(repo: string): Promise<string> {
   const recorded = await recordedDefaultBranch(repo);
   if (recorded) return recorded;
-  const hasOrigin = await succeeds(git(repo, 'remote', 'get-url', 'origin'));
-  return hasOrigin ? findDefaultBranch(repo) : git(repo, 'branch', '--show-current');
+  return (await hasOrigin(repo)) ? findDefaultBranch(repo) : git(repo, 'branch', '--show-current');
+}
+
+function hasOrigin(repo: string): Promise<boolean> {
+  return succeeds(git(repo, 'remote', 'get-url', 'origin'));
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import type { McpConnection, McpEnvironmentRefs } from '@velmor/shared/digital-employee/project-config';
-import { isSingleLine, replaceEnvReferences } from '../../tools/mcp/entry-values.ts';
+import { replaceEnvReferences } from '@velmor/shared/mcp-variables';
+import { isSingleLine } from '../../tools/mcp/entry-values.ts';
 import { McpCallFailure } from './mcp-call-failure.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;

@@ -10,11 +10,12 @@ import type {
   ProjectIntegrations,
 } from '@velmor/shared/digital-employee/project-config';
 import { isRecord } from '@velmor/shared/is-record';
+import { envReferencesIn } from '@velmor/shared/mcp-variables';
 import { messageOf } from '../../core/base/error-message.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { isMissing } from '../../core/storage/json-document.ts';
-import { envReferencesIn, isProtectedUrl, isSingleLine } from '../../tools/mcp/entry-values.ts';
+import { isProtectedUrl, isSingleLine } from '../../tools/mcp/entry-values.ts';
 import { DEFAULT_ROLE_ID, DEFAULT_WORKFLOW_ID, findRole, findWorkflow } from '../skills/role-catalogue.ts';
 
 const MAX_TEXT_LENGTH = 1024;

@@ -3,6 +3,7 @@ import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employe
 import { describeCorrection } from '../delivery/undelivered-work.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
+import { requireConsent } from '../project/allowed-connections.ts';
 import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
@@ -75,8 +76,10 @@ export class WorkItemReopening {
     const reused = isReused ? await reusedBranch(previous) : { branchName: null, worktreePath: null };
     const sourceBranch = (isReused && previous?.sourceBranch) || wanted.sourceBranch;
 
+    const question = isGit && !isReused ? await preparation.questionAboutSource(requested, sourceBranch) : '';
     const item = preparation.requireUnchanged(requested);
     const employeeContext = preparation.buildContext(item, isGit, allowed);
+    requireConsent(question, allowed);
     store.transaction(() => {
       store.learnings.invalidateTaskLearnings(item.id);
       const { id: executionId, executionNumber } = store.createExecution(item.id, {

@@ -11,10 +11,15 @@ import type { ExecutionPrompts } from '../context/execution-prompt.ts';
 import { recordBranches } from '../delivery/employee-branch.ts';
 import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { assertWorktreeBinding, createWorkItemWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { type AllowedConnections, connectionsOfTask } from '../project/allowed-connections.ts';
+import {
+  assertWorktreeBinding,
+  createWorkItemWorktree,
+  questionAboutUnpushed,
+  readWorktreeStatus,
+} from '../project/git-worktrees.ts';
 import { isDigitalEmployeeEnabled, requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
-import type { AllowedConnections } from './allowed-connections.ts';
 import type { EmployeeAgents } from './employee-agent.ts';
 import type { EmployeeSkillInstall } from './employee-skill-install.ts';
 import type { IntegrationContext } from './integration-context.ts';
@@ -86,6 +91,13 @@ export class RunPreparation {
     return item;
   }
 
+  /** What to ask before the item's new branch starts from this one. Empty when there is nothing to ask. */
+  async questionAboutSource({ workspacePathSnapshot, deliveryMode }: WorkItem, sourceBranch: string): Promise<string> {
+    // Research is not pushed.
+    if (!workspacePathSnapshot || deliveryMode === 'RESEARCH') return '';
+    return questionAboutUnpushed(workspacePathSnapshot, sourceBranch);
+  }
+
   /**
    * Builds the context that the execution will store. Refuses when the project names programs or services that the user has
    * not allowed yet. As long as there is no execution, a user who does not agree can still edit or delete the item.
@@ -96,7 +108,7 @@ export class RunPreparation {
     const employee = this.requireAssignment(item);
     const { allowedConnections, contexts } = this.needs;
     const context = contexts.buildEmployeeContext(workspacePathSnapshot, employee, workspaceId, { gitRepository });
-    allowedConnections.requireAllowed(item, context.config, answered);
+    allowedConnections.requireAllowed(workspacePathSnapshot, connectionsOfTask(context.config), answered);
     return context;
   }
 
@@ -110,7 +122,7 @@ export class RunPreparation {
     const context = stored ?? this.needs.contexts.workItemEmployeeContext(item);
     const { workflowId } = context.config;
     const config = { ...requireProjectEmployeeConfig(item.workspacePathSnapshot ?? undefined), workflowId };
-    this.needs.allowedConnections.requireAllowed(item, config, answered);
+    this.needs.allowedConnections.requireAllowed(item.workspacePathSnapshot, connectionsOfTask(config), answered);
     return this.store().update(item.id, { detail: { ...item.detail, employeeContext: { ...context, config } } });
   }
 

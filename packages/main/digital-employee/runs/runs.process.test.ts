@@ -583,6 +583,54 @@ test('a task uses what the project names only after the user has seen it, and ag
   await at.reaches(id, 'COMPLETED');
 });
 
+test('commits that the user has not pushed are published with a task only after the user has seen them', async () => {
+  const { repository, requests } = await hostedProject();
+  const { folder, git } = repository;
+  const { connection } = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
+  const config = { version: 1, integrations: { context: [{ connection, label: 'Notes', tool: 'read' }] } };
+  mkdirSync(join(folder, '.velmor'));
+  writeFileSync(join(folder, '.velmor/digital-employee.json'), JSON.stringify(config));
+  for (const number of [1, 2, 3, 4, 5, 6]) repository.commit(`key-${number}`);
+  const question = (...lines: string[]) => ({
+    code: NEEDS_CONSENT,
+    msg: expect.stringMatching(new RegExp(`本地分支 main 开始，.*推送到 origin：\n${lines.join('\n')}$`)),
+  });
+
+  const at = await employeeAtWork(folder);
+  const id = await at.create();
+  const connections = await at.start(id);
+  const refused = await at.start(id, connections.msg);
+  const latest = [6, 5, 4, 3, 2].map((number) => `\\w+ Add key-${number}`);
+  expect([connections, refused]).toMatchObject([{ code: NEEDS_CONSENT }, question(...latest, '另有 1 个提交')]);
+  expect(await at.item(id)).toMatchObject({ status: 'NEW', currentExecutionId: null });
+  const research = await at.create('RESEARCH');
+  at.model.reply(SUMMARY);
+  expect(await at.start(research)).toMatchObject({ code: 0 });
+  await at.reaches(research, 'COMPLETED');
+
+  at.model.reply(commit('one.txt'), SUMMARY);
+  expect(await at.start(id, refused.msg)).toMatchObject({ code: 0 });
+  const { branchName } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(requests.git('ls-tree', '--name-only', branchName ?? '')).toContain('key-1');
+
+  for (const request of await requests.open()) await requests.close(request);
+  await at.tick();
+  await at.reaches(id, 'CLOSED');
+  repository.commit('key-7');
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
+  const reopen = (allowed?: string) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
+  const refusedAgain = await reopen(refused.msg);
+  expect(refusedAgain).toMatchObject(question('\\w+ Add key-7'));
+  expect((await at.item(id)).status).toBe('CLOSED');
+  at.model.reply(SUMMARY);
+  expect(await reopen(refusedAgain.msg)).toMatchObject({ code: 0 });
+  await at.reaches(id, 'COMPLETED');
+  git('push', '--quiet');
+  at.model.reply(SUMMARY);
+  expect(await reopen()).toMatchObject({ code: 0 });
+  await at.reaches(id, 'COMPLETED');
+});
+
 test('a task follows the corrected configuration of its project until it has its first prompt', async () => {
   const { repository } = await hostedProject();
   const { connection } = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
@@ -678,6 +726,20 @@ test('work on a branch of the employee is delivered, and that on one of the user
   expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(latestCommitSha);
   expect(requests.git('diff', '--name-only', 'main', latestCommitSha ?? '')).toBe('two.txt');
   expect(git('-C', worktreePath ?? '', 'branch', '--show-current')).toBe(branchName);
+});
+
+test('an employee that has only looked at other commits has completed its report', async () => {
+  const { repository, requests } = await hostedProject();
+  repository.git('commit', '--quiet', '--allow-empty', '--message', 'Second');
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(bash('git bisect start && git bisect bad && git checkout -q HEAD~1'), SUMMARY);
+  await at.start(id, (await at.start(id)).msg);
+  const { branchName, worktreePath } = await at.reaches(id, 'COMPLETED');
+  expect(repository.git('-C', worktreePath ?? '', 'status')).toMatch(
+    new RegExp(`^On branch ${branchName}\n(?!.*bisect)`, 's'),
+  );
+  expect(await requests.open()).toEqual([]);
 });
 
 test('a commit that the employee has left on a branch of its own is not taken for a delivery without one', async () => {

@@ -1,5 +1,6 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { requireConsent } from '../project/allowed-connections.ts';
 import { currentDefaultBranch, expectedWorktreeBinding, needsWorktree } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory, STARTABLE } from './run-preparation.ts';
@@ -81,12 +82,15 @@ export class WorkItemStart {
     await preparation.installSkills(requested);
     const { workspacePathSnapshot } = requested;
     const branch = isGit && workspacePathSnapshot ? await currentDefaultBranch(workspacePathSnapshot) : null;
+    const question = branch === null ? '' : await preparation.questionAboutSource(requested, branch);
     const item = preparation.requireUnchanged(requested, STARTABLE);
+    const employeeContext = preparation.buildContext(item, isGit, allowed);
+    requireConsent(question, allowed);
     getWorkItemStore().createExecution(item.id, {
       status: 'READY',
       sourceBranch: branch,
       targetBranch: branch,
-      detail: { employeeContext: preparation.buildContext(item, isGit, allowed), memoryReferences: [] },
+      detail: { employeeContext, memoryReferences: [] },
     });
     return preparation.existing(item.id);
   }

@@ -1,15 +1,5 @@
-/** "{env:NAME}", the only way in which an entry refers to a secret. */
-const ENV_REFERENCE = /\{env:([A-Za-z_]\w*)\}/g;
 const MAX_VALUE_LENGTH = 2048;
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
-
-export function envReferencesIn(text: string): string[] {
-  return [...text.matchAll(ENV_REFERENCE)].map(([, name = '']) => name);
-}
-
-export function replaceEnvReferences(text: string, replacement: (name: string) => string): string {
-  return text.replace(ENV_REFERENCE, (_reference, name: string) => replacement(name));
-}
 
 /** A text that cannot end a header, an argument or a variable early. */
 export function isSingleLine(value: unknown): value is string {

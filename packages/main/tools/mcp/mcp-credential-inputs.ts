@@ -2,10 +2,16 @@ import { createHash } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { McpInputField, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
-import { isMcpInput, MCP_INPUT_PREFIX, mcpServerOf } from '@velmor/shared/mcp-variables';
+import {
+  envReferencesIn,
+  isMcpInput,
+  MCP_INPUT_PREFIX,
+  mcpServerOf,
+  replaceEnvReferences,
+} from '@velmor/shared/mcp-variables';
 import { textsOf } from '../../core/base/json-texts.ts';
 import { readMcpEntry } from './agent-config-file.ts';
-import { envReferencesIn, isFilledLine, isSingleLine, replaceEnvReferences } from './entry-values.ts';
+import { isFilledLine, isSingleLine } from './entry-values.ts';
 import type { SecureObjects } from './feishu-credentials.ts';
 
 type TextMap = Record<string, string>;

@@ -1,8 +1,9 @@
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { invalidMcpField } from '@velmor/shared/mcp-entry';
+import { envReferencesIn } from '@velmor/shared/mcp-variables';
 import { Refusal } from '../../core/channel/action-results.ts';
-import { envReferencesIn, isMcpName, isProtectedUrl, isSingleLine } from './entry-values.ts';
+import { isMcpName, isProtectedUrl, isSingleLine } from './entry-values.ts';
 
 interface McpConfigFault {
   valid: false;

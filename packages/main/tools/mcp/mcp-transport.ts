@@ -4,11 +4,11 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { mayReferToVariable } from '@velmor/shared/mcp-variables';
+import { mayReferToVariable, replaceEnvReferences } from '@velmor/shared/mcp-variables';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import { escapedDescendants, listProcesses, sendSignal, taskkill } from '../../agent-server/process/process-queries.ts';
 import { hostLogger } from '../../core/base/host-logger.ts';
-import { isBoundedLine, isFilledLine, isProtectedUrl, isSingleLine, replaceEnvReferences } from './entry-values.ts';
+import { isBoundedLine, isFilledLine, isProtectedUrl, isSingleLine } from './entry-values.ts';
 import { hostEnvironment, withoutSecrets } from './mcp-environment.ts';
 import { hasExpired, listMcpOAuthCredentials } from './mcp-oauth-store.ts';
 

@@ -27,7 +27,7 @@ export function registerSkillActions(actions: ActionDispatcher, skills: SkillMan
   actions.on('skill:importGlobal', ({ sourcePath, repairName, replaceOwn }) =>
     skills.importGlobalSkill(firstText(sourcePath), repairName === true, replaceOwn === true),
   );
-  actions.on('skill:getDisplayMetadata', ({ paths }) => success(displayMetadataOf(paths)));
+  actions.on('skill:getDisplayMetadata', ({ paths }) => success(displayMetadataOf(paths, skills.globalSkillsFolder)));
   actions.on('skill:getGlobalSkillsDir', () => {
     const folder = skills.globalSkillsFolder;
     return mkdir(folder, { recursive: true }).then(() => success(folder), failure);

@@ -72,6 +72,7 @@ test('reads display metadata, and writes a Chinese heading back only into a plai
   write(join(dirname(fromHub), '.velmor-install.json'), '{}');
   const named = skill('named', skillText(`displayName: 'It''s'\ndescription_zh: "说明"`, '# 标题'));
   const outside = write(join(folder, 'docs/SKILL.md'), plain);
+  const shared = write(join(folder, 'project/.zarn/skills/shared/SKILL.md'), plain);
   const linked = join(folder, '.zarn/skills/SKILL.md');
   symlinkSync(outside, linked);
   const missing = join(folder, '.zarn/skills/missing/SKILL.md');
@@ -85,21 +86,24 @@ test('reads display metadata, and writes a Chinese heading back only into a plai
     linked,
     missing,
     outside,
+    shared,
     `${folder}/.zarn/skills/../../docs/SKILL.md`,
     7,
   ];
-  expect(displayMetadataOf(paths)).toEqual({
+  const globalFolder = join(folder, '.zarn/skills');
+  expect(displayMetadataOf(paths, globalFolder)).toEqual({
     [own]: { displayName: '周"报' },
     [fromHub]: { displayName: '周"报', fromHub: true },
     [linked]: { displayName: '周"报' },
     [english]: { displayName: 'Notes' },
     [named]: { displayName: "It's", descriptionZh: '说明' },
     [missing]: {},
+    [shared]: { displayName: '周"报' },
   });
   expect(readFileSync(own, 'utf8')).toBe(skillText('description: d\ndisplay_name: "周\\"报"', '## 小节\n# 周"报 \n'));
-  expect([fromHub, outside].map((path) => readFileSync(path, 'utf8'))).toEqual([plain, plain]);
+  expect([fromHub, outside, shared].map((path) => readFileSync(path, 'utf8'))).toEqual([plain, plain, plain]);
   const many = Array.from({ length: 600 }, (_, index) => join(folder, `.zarn/skills/${index}/SKILL.md`));
-  expect(Object.keys(displayMetadataOf(many))).toHaveLength(500);
+  expect(Object.keys(displayMetadataOf(many, globalFolder))).toHaveLength(500);
 });
 
 test('imports a folder over the installed skill, and repairs its name or replaces its own files only when asked', async () => {

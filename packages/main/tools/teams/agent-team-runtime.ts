@@ -2,7 +2,7 @@ import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { isMcpInput } from '@velmor/shared/mcp-variables';
+import { envReferencesIn, isMcpInput, replaceEnvReferences } from '@velmor/shared/mcp-variables';
 import {
   directoryHeader,
   isConfigInvalid,
@@ -12,7 +12,6 @@ import {
   sendRepaired,
 } from '../../agent-server/service/server-request.ts';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
-import { envReferencesIn, replaceEnvReferences } from '../mcp/entry-values.ts';
 import { RUNTIME } from './package-mcp.ts';
 import { canonicalJson } from './package-rules.ts';
 

@@ -2,11 +2,11 @@ import { existsSync, realpathSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { envReferencesIn } from '@velmor/shared/mcp-variables';
 import { SCRIPT_RUNTIME } from '../../agent-config/writer/builtin-mcp-servers.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf } from '../../core/base/json-texts.ts';
 import { isWholeNumber } from '../hub/digest.ts';
-import { envReferencesIn } from '../mcp/entry-values.ts';
 import { validateMcpConfig } from '../mcp/mcp-entry-check.ts';
 import { demand, exactFields, invalidPackage } from './package-rules.ts';
 

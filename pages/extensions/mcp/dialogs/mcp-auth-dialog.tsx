@@ -70,7 +70,7 @@ export function McpAuthDialog(props: McpAuthDialogProps) {
       onDismiss={working ? undefined : props.onClose}
     >
       <Status {...views[phase]} />
-      <ErrorLine text={error} className="mt-4 max-h-40 overflow-y-auto whitespace-pre-wrap" />
+      <ErrorLine text={error} className="mt-4 max-h-40 overflow-y-auto" />
       {working && (
         <p className="mt-4 rounded-8 bg-surface-2 px-3 py-2 text-cap text-ink-3">{t('halden.mcp.auth.note')}</p>
       )}

@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronRight, ChevronUp } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cn } from '../../../shell/base/class-names.ts';
+import { withVisibleMarks } from '../../../shell/base/text-values.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { Button } from '../../../shell/kit/button.tsx';
 import { ExtensionList } from '../../list/extension-list-row.tsx';
@@ -66,8 +67,8 @@ export function ExpandableRow({ heading, actions, config, error, expansion }: Ex
       {expanded && (
         <div className="grid grid-cols-1 gap-2 px-4 pb-4">
           <ErrorLine text={error} />
-          <pre className="max-h-72 select-text overflow-auto whitespace-pre-wrap rounded-8 bg-code p-3 font-mono text-cap wrap-anywhere">
-            {JSON.stringify(config, null, 2)}
+          <pre className="scrollbar-always max-h-72 select-text overflow-auto whitespace-pre-wrap rounded-8 bg-code p-3 font-mono text-cap wrap-anywhere">
+            {withVisibleMarks(JSON.stringify(config, null, 2))}
           </pre>
         </div>
       )}
@@ -81,7 +82,10 @@ export function ErrorLine({ text, className }: { text?: string; className?: stri
   return (
     <p
       role="alert"
-      className={cn('select-text rounded-8 bg-bad-soft px-3 py-2 text-bad text-row wrap-anywhere', className)}
+      className={cn(
+        'select-text whitespace-pre-wrap rounded-8 bg-bad-soft px-3 py-2 text-bad text-row wrap-anywhere',
+        className,
+      )}
     >
       {text}
     </p>

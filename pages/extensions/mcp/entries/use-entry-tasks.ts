@@ -5,7 +5,7 @@ import { toast } from '../../../shell/kit/toast.ts';
 export type EntryTasks = ReturnType<typeof useEntryTasks>;
 
 /** Runs one kind of action on entries, at most once at a time for each name, and reports what it throws. */
-export function useEntryTasks(onFailure: (message: string) => void = toast.error) {
+export function useEntryTasks(onFailure: (message: string, name: string) => void = (message) => toast.error(message)) {
   const [names, setNames] = useState<readonly string[]>([]);
   // A second click can come before the first one's state is drawn.
   const running = useRef(new Map<string, () => Promise<unknown>>());
@@ -18,7 +18,7 @@ export function useEntryTasks(onFailure: (message: string) => void = toast.error
     try {
       await task();
     } catch (error) {
-      if (isCurrent()) onFailure(messageOf(error));
+      if (isCurrent()) onFailure(messageOf(error), name);
     } finally {
       if (isCurrent()) forget(name);
     }

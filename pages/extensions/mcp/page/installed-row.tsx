@@ -6,6 +6,7 @@ import { Button } from '../../../shell/kit/button.tsx';
 import { ActionMenu } from '../../../shell/kit/menus/action-menu.tsx';
 import { formOfEntry } from '../../model/mcp/mcp-config-form.ts';
 import { installedStateOf, refersToCredentials } from '../../model/mcp/mcp-entry-rules.ts';
+import { ErrorLine } from '../entries/entry-list.tsx';
 import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
 import type { GlobalMcps } from './use-global-mcps.ts';
 
@@ -84,6 +85,7 @@ export function InstalledRow({ entry, mcps }: { entry: McpServerListing; mcps: G
           />
         )}
       </div>
+      <ErrorLine text={mcps.failures[name]} className="basis-full" />
     </li>
   );
 }

@@ -44,7 +44,10 @@ export function useGlobalMcps(onAdded: () => void) {
   const loaded = useLoadedMcps(required.length > 0);
   const pending = usePendingEntries(workspacePath, 'global');
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
-  const connecting = useEntryTasks();
+  /** By the entry's name. One may hold the address of a sign-in, so it stays until the next attempt. */
+  const [failures, setFailures] = useState<Readonly<Record<string, string>>>({});
+  const noteFailure = (message: string, name: string) => setFailures((known) => ({ ...known, [name]: message }));
+  const connecting = useEntryTasks(noteFailure);
   const removing = useEntryTasks();
   const installing = useEntryTasks();
   const unbinding = useEntryTasks();
@@ -60,11 +63,13 @@ export function useGlobalMcps(onAdded: () => void) {
   }
 
   async function apply(name: string) {
+    noteFailure('', name);
     return client && applyAndConnectMcp(client, workspaceId, name, 'config.global').finally(() => void reload());
   }
 
-  /** After a slow connection the user may be typing in another dialog. The row still offers the authorisation. */
+  /** After a slow connection the user may be typing in another dialog. The row still says what is missing. */
   function offerAuthorization(name: string): void {
+    noteFailure(t('halden.mcp.needsOwnKey'), name);
     setDialog((open) => open ?? { kind: 'auth', name });
   }
 
@@ -179,6 +184,7 @@ export function useGlobalMcps(onAdded: () => void) {
     dialog,
     setDialog,
     connecting,
+    failures,
     removing,
     installing,
     save,

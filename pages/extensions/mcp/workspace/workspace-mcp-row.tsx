@@ -7,7 +7,7 @@ import { Badge } from '../../../shell/kit/badge.tsx';
 import { Button } from '../../../shell/kit/button.tsx';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
 import { Spinner } from '../../../shell/kit/spinner.tsx';
-import { awaitsAuthorization } from '../../model/mcp/mcp-connect.ts';
+import { awaitsAuthorization, startingNotice } from '../../model/mcp/mcp-connect.ts';
 import { type originOf, refersToCredentials } from '../../model/mcp/mcp-entry-rules.ts';
 import { ExpandableRow } from '../entries/entry-list.tsx';
 import type { EntryTasks } from '../entries/use-entry-tasks.ts';
@@ -37,7 +37,7 @@ export function WorkspaceMcpRow({ item, origin, reconnecting, removing, ...on }:
   });
   const notice =
     (needsConsent && t('halden.mcp.needsConsent')) ||
-    (statusCode === 'starting' && t('halden.mcp.stillStarting')) ||
+    (statusCode === 'starting' && startingNotice(item)) ||
     (needsAuth && t('halden.mcp.needsAuthorization'));
   return (
     <ExpandableRow

@@ -37,7 +37,7 @@ export async function applyAndConnectMcp(
     // An entry that was never tried, or was disconnected, shows only now that it needs an authorisation.
     const after = await find();
     if (after && wasTurnedAway(after)) return outcomeOfRefusal(after);
-    if (after?.statusCode === 'starting') throw new Error(i18n.t('halden.mcp.stillStarting'), { cause: error });
+    if (after?.statusCode === 'starting') throw new Error(startingNotice(after), { cause: error });
     // Only the wait for tools has failed. Another attempt would end in the same way.
     if (after?.status === 'connected') throw new Error(i18n.t('halden.mcp.noTools'), { cause: error });
     throw after?.statusError ? new Error(`${messageOf(error)}：${after.statusError}`, { cause: error }) : error;
@@ -46,6 +46,12 @@ export async function applyAndConnectMcp(
 
 export function awaitsAuthorization(item: McpServerInfo): boolean {
   return wasTurnedAway(item) && isOauthCapableMcp(item.config);
+}
+
+/** With what the server has printed last, such as the address of a sign-in that it waits for. */
+export function startingNotice({ statusError: output }: McpServerInfo): string {
+  const notice = i18n.t('halden.mcp.stillStarting');
+  return output ? `${notice}\n${i18n.t('halden.mcp.latestOutput', { output })}` : notice;
 }
 
 function wasTurnedAway({ status }: McpServerInfo): boolean {

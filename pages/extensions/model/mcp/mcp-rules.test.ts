@@ -84,8 +84,8 @@ describe('applying and connecting', () => {
     [{}, { status: 'connected' }, '已连接，但此 MCP 没有提供任何工具'],
     [
       {},
-      { status: 'disconnected', statusCode: 'starting', statusError: 'x' },
-      'MCP 仍在启动。首次启动要先下载程序，可能需要几分钟，下载会在后台继续。请稍后再次连接。',
+      { status: 'disconnected', statusCode: 'starting', statusError: 'Visit https://a.b/?c=$t(d)&e={{f}}' },
+      'MCP 仍在启动：可能在下载程序（首次启动可能需要几分钟，下载会在后台继续），也可能在等待登录。请稍后再次连接。\n程序的最新输出：Visit https://a.b/?c=$t(d)&e={{f}}',
     ],
   ])('leads from %j and %j to %s', async (before, after, outcome) => {
     expect(await connect(before, after)).toBe(outcome);

@@ -1,13 +1,13 @@
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { McpInputTarget, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { isRecord } from '@velmor/shared/is-record';
-import { mayReferToVariable } from '@velmor/shared/mcp-variables';
+import { mayReferToVariable, replaceEnvReferences } from '@velmor/shared/mcp-variables';
 import type { ZarnCliCommand } from '../../../agent-config/programs/zarn-cli-path.ts';
 import type { Logger } from '../../../core/base/host-logger.ts';
 import { trimmedText } from '../../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../../core/channel/action-dispatcher.ts';
 import { mcpSourceDir, readMcpEntry } from '../agent-config-file.ts';
-import { isMcpName, isSingleLine, replaceEnvReferences } from '../entry-values.ts';
+import { isMcpName, isSingleLine } from '../entry-values.ts';
 import type { McpEnvironment } from '../mcp-environment.ts';
 import { listMcpOAuthCredentials, mcpIntegrationId, supportsMcpOAuth } from '../mcp-oauth-store.ts';
 import { type AgentProgram, handOverTokens, removeStoredTokens } from './mcp-token-handover.ts';

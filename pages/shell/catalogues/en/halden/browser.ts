@@ -9,6 +9,7 @@ export const browser: Translated<typeof zh> = {
   addressBar: 'Search or enter URL',
   openExternal: 'Open in external browser',
   downloadRefused: 'Files can\'t be downloaded here. Use "Open in external browser" above the page.',
+  pageSays: 'The page says: {{text}}',
   printRefused: 'Pages can\'t be printed here. Use "Open in external browser" above the page.',
   windowRefused: 'Pages can\'t open new windows here. Use "Open in external browser" above the page.',
   fileSaved: 'File saved: {{path}}',
@@ -27,6 +28,7 @@ export const browser: Translated<typeof zh> = {
     stoppedTitle: 'The page has stopped working',
     missingTitle: 'File not found',
     answeredTitle: "This page isn't working",
+    notKeptTitle: 'The form has to be sent again',
     description: 'The page could not be loaded. Check the address or try again later.',
     descriptionWithAddress: "We couldn't connect to {{address}}. Check the address or try again later.",
     reason: {
@@ -37,6 +39,8 @@ export const browser: Translated<typeof zh> = {
       certificate: "There is a problem with this site's security certificate.",
       generic: 'A network error occurred while loading the page.',
       answered: 'The server answered, but sent no page that can be shown.',
+      notKept:
+        'This page was the answer to a form, and the site does not let it be kept. Reloading sends the same data again.',
       missing: 'It may have been moved, renamed or deleted.',
       stopped: 'The computer may have run out of memory. Reload the page to continue.',
     },

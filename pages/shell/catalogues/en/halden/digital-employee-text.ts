@@ -201,4 +201,10 @@ export const digitalEmployeeText: Translated<typeof zh> = {
   text197: 'Outcome unknown',
   text198:
     '{{value}}\nThe job may still be running. If you run it again, the same job key is used, so that the server can continue this job.',
+  text199: 'Reads environment variables:',
+  text200:
+    'Please confirm: the task starts from the local branch {{value}}. Its commits that have not been pushed yet will be pushed to origin with the task’s branch:',
+  text201: 'and {{value}} more',
+  text202: 'Please allow this project to use these programs or services, named in .velmor/digital-employee.json:',
+  text203: ' (reads the environment variables {{value}})',
 };

@@ -6,6 +6,7 @@ export const browser = {
   addressBar: '搜索或输入网址',
   openExternal: '在外部浏览器打开',
   downloadRefused: '这里不能下载文件，请点击页面上方的“在外部浏览器打开”。',
+  pageSays: '网页提示：{{text}}',
   printRefused: '这里不能打印，请点击页面上方的“在外部浏览器打开”。',
   windowRefused: '这里不能打开新窗口，请点击页面上方的“在外部浏览器打开”。',
   fileSaved: '文件已保存：{{path}}',
@@ -23,6 +24,7 @@ export const browser = {
     stoppedTitle: '页面已停止运行',
     missingTitle: '找不到此文件',
     answeredTitle: '此页面无法显示',
+    notKeptTitle: '需要再次提交表单',
     description: '页面暂时无法加载。请检查网址或稍后重试。',
     descriptionWithAddress: '无法连接到 {{address}}。请检查网址或稍后重试。',
     reason: {
@@ -33,6 +35,7 @@ export const browser = {
       certificate: '此网站的安全证书存在问题。',
       generic: '加载页面时遇到了网络问题。',
       answered: '服务器已响应，但没有返回可显示的页面。',
+      notKept: '此页面是提交表单后显示的，网站不允许保留它。重新加载会再次提交同样的内容。',
       missing: '它可能已被移动、改名或删除。',
       stopped: '可能是内存不足。重新加载即可继续。',
     },

@@ -1,20 +1,19 @@
 import { createHash } from 'node:crypto';
 import {
+  connectionTarget,
   type McpConnection,
   NEEDS_CONSENT,
   type ProjectEmployeeConfig,
 } from '@velmor/shared/digital-employee/project-config';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { JsonDocument } from '../../core/storage/json-document.ts';
-import { envReferencesIn } from '../../tools/mcp/entry-values.ts';
 
 const OWNER_ONLY = 0o600;
 
 /**
- * The programs and services of a project's configuration that the tasks of the project may use. The file may have come with
- * a cloned folder, so the user has to see each of them once before a task uses it, and again after any change.
+ * The programs and services of a project's configuration that may be used. The file may have come with a cloned folder, so
+ * the user has to see each of them once before its first use, and again after any change.
  */
 export class AllowedConnections {
   /** Digests. */
@@ -26,26 +25,31 @@ export class AllowedConnections {
   }
 
   /**
-   * Refuses with a question that names the connections which are not allowed yet.
+   * Refuses with a question that names those of the project's connections which are not allowed yet.
    * @param answered The question to which the user has said yes.
    */
-  requireAllowed({ workspacePathSnapshot: project }: WorkItem, config: ProjectEmployeeConfig, answered?: string): void {
+  requireAllowed(project: string | null, connections: McpConnection[], answered?: string): void {
     const allowed = this.document.read() ?? [];
     const digestOf = (connection: McpConnection) =>
       createHash('sha256')
         .update(JSON.stringify([project, connection]))
         .digest('hex');
-    const others = connectionsOf(config).filter((connection) => !allowed.includes(digestOf(connection)));
+    const others = connections.filter((connection) => !allowed.includes(digestOf(connection)));
     if (others.length === 0) return;
     const names = [...new Set(others.map(describe))].join('\n');
-    const question = `执行任务需要您先允许该项目使用以下程序或服务（来自 .velmor/digital-employee.json）：\n${names}`;
-    if (answered !== question) throw new Refusal(question, NEEDS_CONSENT);
+    const question = `需要您先允许该项目使用以下程序或服务（来自 .velmor/digital-employee.json）：\n${names}`;
+    requireConsent(question, answered);
     this.document.write([...allowed, ...others.map(digestOf)]);
   }
 }
 
+/** Refuses with the question, unless it is empty or the one to which the user has said yes. */
+export function requireConsent(question: string, answered?: string): void {
+  if (question && answered !== question) throw new Refusal(question, NEEDS_CONSENT);
+}
+
 /** Those that a task uses by itself, from its start to the regression after the merge. */
-function connectionsOf({ integrations = {}, mrProvider }: ProjectEmployeeConfig): McpConnection[] {
+export function connectionsOfTask({ integrations = {}, mrProvider }: ProjectEmployeeConfig): McpConnection[] {
   const { context = [], feedback, mergeRequest, regression } = integrations;
   const bindings = [
     ...context,
@@ -58,9 +62,6 @@ function connectionsOf({ integrations = {}, mrProvider }: ProjectEmployeeConfig)
 
 /** With the names of the environment variables whose values it gets. */
 function describe(connection: McpConnection): string {
-  const isLocal = connection.type === 'local';
-  const references = Object.values((isLocal ? connection.environment : connection.headers) ?? {});
-  const variables = references.flatMap(envReferencesIn).join('、');
-  const target = isLocal ? connection.command.join(' ') : connection.url;
-  return variables ? `${target}（读取环境变量 ${variables}）` : target;
+  const { target, variables } = connectionTarget(connection);
+  return variables.length > 0 ? `${target}（读取环境变量 ${variables.join('、')}）` : target;
 }
