@@ -73,7 +73,11 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
       profileFolder: this.profileFolders.views,
       saveFolder: this.paths.downloads,
       appBrowser: () => this.startedBrowser(),
-      chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
+      chooseFiles: async (wanted) => {
+        const { dialogs } = this;
+        const multiple = wanted === 'several';
+        return (await (wanted === 'folder' ? dialogs.openFolder({}) : dialogs.openFiles({ multiple }))).filePaths;
+      },
       onBrowserEnd: (end) => this.reportBrowserEnd('views', end),
     });
     this.system = createSystemServices({

@@ -48,6 +48,8 @@ export interface BrowserEventPayloads {
   /** The user wanted to download anything else from the page. */
   'download-refused': { url: string };
   'print-refused': NoPayload;
+  /** The page says this to the user, for example what is missing in a form. */
+  'page-alerted': { text: string };
   /** The page wants to open this address in a new window. In its place, text that the user has typed would be lost. */
   'new-window': { url: string };
   /** A page of this machine wanted a window that it fills itself, for example with what it prints. */

@@ -184,6 +184,23 @@ it('opens its pages behind the one into which the user is typing', async () => {
   await panel.shows('Page mine');
 });
 
+it('leaves the page in front in which the user has just clicked into a field', async () => {
+  const { page, view, site, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await panel.browse(`${site.url}/`, 'Order form');
+  const { x, y } = (await panel.tabView.boundingBox()) ?? expect.fail('no page');
+  await page.mouse.move(x + 100, y + 44);
+  const cursor = `document.querySelector('page-view').shadowRoot.querySelector('canvas').style.cursor`;
+  await expect.poll(() => page.evaluate(cursor)).toBe('text');
+  await page.mouse.down();
+  await page.mouse.up();
+  await agent.open('panel');
+  await expect.poll(() => panel.pageTitles()).toHaveLength(2);
+  await page.keyboard.type('Ada');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => site.submitted).toEqual(['Ada']);
+});
+
 it('leaves the next step of a sign-in in front, and takes no key that was meant for it as an answer', async () => {
   const { page, view, site, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');

@@ -176,18 +176,29 @@ it('keeps an open preview current, whoever changes the file', async () => {
     const added = `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`.repeat(100);
     return edited(fixture('report.docx'), { 'word/document.xml': (xml) => xml.replace('<w:body>', `$&${added}`) });
   };
-  writeFileSync(file('report.docx'), report('Draft'));
-  await panel.button('刷新').click();
-  await panel.file('report.docx').click();
+  const deck = (text: string) =>
+    edited(fixture('review.pptx'), { 'ppt/slides/slide1.xml': (xml) => xml.replace('经营回顾', text) });
   const frame = panel.region.frameLocator('section iframe');
-  await frame.getByText('Draft').first().waitFor();
-  const reportPlace = () => frame.locator('html').evaluate((root) => Math.round(Reflect.get(root, 'scrollTop')));
-  await frame.locator('html').evaluate((root) => Reflect.set(root, 'scrollTop', 500));
-  const readPlace = await reportPlace();
-  expect(readPlace).toBeGreaterThan(400);
-  writeFileSync(file('report.docx'), report('Final'));
-  await frame.getByText('Final').first().waitFor();
-  expect(await reportPlace()).toBe(readPlace);
+  const readPlace = () => frame.locator('html').evaluate((root) => Math.round(Reflect.get(root, 'scrollTop')));
+  for (const [name, contentWith] of [
+    ['report.docx', report],
+    ['review.pptx', deck],
+  ] as const) {
+    writeFileSync(file(name), contentWith('Draft'));
+    await panel.button('刷新').click();
+    await panel.file(name).click();
+    await frame.getByText('Draft').first().waitFor();
+    // Both slides fit into the panel.
+    await panel.region
+      .locator('section iframe')
+      .evaluate((element) => Reflect.get(element, 'style').setProperty('height', '150px', 'important'));
+    await frame.locator('html').evaluate((root) => Reflect.set(root, 'scrollTop', 200));
+    const before = await readPlace();
+    expect(before).toBeGreaterThan(100);
+    writeFileSync(file(name), contentWith('Final'));
+    await frame.getByText('Final').first().waitFor();
+    expect(await readPlace()).toBe(before);
+  }
 
   await panel.file('large.svg').click();
   const shownWidth = () => panel.region.locator('section img').evaluate((image) => Reflect.get(image, 'naturalWidth'));

@@ -21,7 +21,7 @@ export function BrowserErrorPage({ error, url, onRetry, onEditAddress }: Browser
   const kind = classifyLoadError(error);
   const reason = t(`halden.browser.error.reason.${kind}`);
   // The other reasons are problems of the connection.
-  const hasOwnTitle = kind === 'stopped' || kind === 'missing' || kind === 'answered';
+  const hasOwnTitle = kind === 'stopped' || kind === 'missing' || kind === 'answered' || kind === 'notKept';
   const title = t(hasOwnTitle ? `halden.browser.error.${kind}Title` : 'halden.browser.error.title');
   return (
     <div className="absolute inset-0 z-10 bg-surface">

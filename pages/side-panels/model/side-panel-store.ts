@@ -61,6 +61,8 @@ interface NewTab {
   activate?: boolean;
 }
 
+/** Time to read two or three sentences. */
+const ALERT_VISIBLE_MS = 8000;
 const CLOSED = { ...NO_PAGES, open: false, fullscreen: false, focusArtifactPath: null };
 
 /** Everything that the side panel shows, kept in step with the host's browser. Views call its `operations`. */
@@ -152,6 +154,9 @@ export class SidePanelStore {
     if (event.type === 'download-refused' && own) this.answerDownload(event.payload.url);
     if (event.type === 'new-window' && own) void this.openTab({ url: event.payload.url });
     if (event.type === 'print-refused' && own) showHudToast(i18n.t('halden.browser.printRefused'));
+    if (event.type === 'page-alerted' && own) {
+      showHudToast(i18n.t('halden.browser.pageSays', event.payload), ALERT_VISIBLE_MS);
+    }
     if (event.type === 'window-refused' && own) showHudToast(i18n.t('halden.browser.windowRefused'));
     if (event.type === 'file-saved' && own) showHudToast(i18n.t('halden.browser.fileSaved', event.payload));
     if (event.type === 'tab-session-bound') {

@@ -150,7 +150,14 @@ test('saving adds the filter’s extension and asks before it replaces a file', 
   const dialog = await running.nextDialog();
   await soon(async () => expect(await dialog.getByLabel('文件名').inputValue()).toBe('board.png'));
   await dialog.getByLabel('文件名').fill('b10');
+  // The second click of a double click, which comes with the question
+  await dialog.evaluate(`{
+    const button = document.querySelector('.main');
+    new MutationObserver(() => button.click()).observe(button, { childList: true });
+  }`);
   await press(dialog, '保存');
+  await dialog.getByText('要替换它吗').waitFor();
+  await new Promise((resolve) => setTimeout(resolve, 600));
   await press(dialog, '替换');
   expect(await answer).toEqual({ canceled: false, filePath: join(folder, 'b10.png') });
 });

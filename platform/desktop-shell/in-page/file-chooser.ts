@@ -5,6 +5,9 @@ import { EntryList } from './entry-list.ts';
 import type { HostLink } from './host-link.ts';
 import { icon } from './icons.ts';
 
+/** For so long, a press cannot be an answer to a question that has just appeared. It is the second of a double click. */
+const NOTICE_MS = 500;
+
 /** The dialog that opens files, chooses a folder or names a file to be saved. The host judges every choice. */
 export class FileChooser {
   private readonly texts: (typeof DIALOG_TEXTS)['zh'];
@@ -19,8 +22,8 @@ export class FileChooser {
   private readonly confirmButton = draw('button', { className: 'button main', onclick: () => this.confirm() });
   private readonly placeButtons: HTMLButtonElement[];
   private listing: FolderListing;
-  /** The user has been asked whether to replace the file, and has changed nothing since. */
-  private askedToReplace = false;
+  /** When the user was asked whether to replace the file. Undefined once they have changed something since. */
+  private askedAt: number | undefined;
   private lastVisit = 0;
 
   constructor(
@@ -97,7 +100,7 @@ export class FileChooser {
       value,
       spellcheck: false,
       oninput: () => this.say(''),
-      onkeydown: ({ key, isComposing }) => void (key === 'Enter' && !isComposing && onEnter()),
+      onkeydown: ({ key, isComposing, repeat }) => void (key === 'Enter' && !isComposing && !repeat && onEnter()),
     });
   }
 
@@ -174,17 +177,18 @@ export class FileChooser {
   }
 
   private async confirm(): Promise<void> {
+    if (this.askedAt !== undefined && performance.now() - this.askedAt < NOTICE_MS) return;
     const verdict = await this.link.ask('choose', {
       folder: this.listing.path,
       names: this.chosenNames(),
       extension: this.extensions().find((each) => each !== '*'),
-      mayReplace: this.askedToReplace,
+      mayReplace: this.askedAt !== undefined,
     });
     if ('enter' in verdict) return this.visit(verdict.enter);
     if (!('problem' in verdict)) return;
     if (verdict.problem !== 'exists') return this.say(this.texts.problems[verdict.problem]);
     this.say(this.texts.replaceQuestion);
-    this.askedToReplace = true;
+    this.askedAt = performance.now();
     this.confirmButton.textContent = this.texts.replace;
   }
 
@@ -197,7 +201,7 @@ export class FileChooser {
 
   private say(text: string): void {
     this.note.textContent = text;
-    this.askedToReplace = false;
+    this.askedAt = undefined;
     this.confirmButton.textContent = this.texts.confirm[this.content.mode];
   }
 }

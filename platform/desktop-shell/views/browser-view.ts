@@ -7,7 +7,7 @@ import type { CapturedImage, PageView, PageViewEvents } from '../shell.ts';
 import { ViewDebugger } from './debugger-channel.ts';
 import type { ViewEffect } from './view-calls.ts';
 import { type DownloadFolders, ViewDownloads } from './view-downloads.ts';
-import { ViewFrames } from './view-frames.ts';
+import { ViewFrames, type WantedFiles } from './view-frames.ts';
 import { ViewNavigation } from './view-navigation.ts';
 import { ViewScreen } from './view-screen.ts';
 import { ViewWindow } from './view-window.ts';
@@ -20,7 +20,7 @@ const PNG_HEIGHT_AT = 20;
 
 interface ViewNeeds {
   openPage(mayLoad: (url: string) => boolean): Promise<PageTarget>;
-  chooseFiles(multiple: boolean): Promise<string[]>;
+  chooseFiles(wanted: WantedFiles): Promise<string[]>;
   downloadFolders: DownloadFolders;
 }
 
@@ -172,14 +172,16 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     const { session } = target;
     session.onEnd(() => this.endWithBrowser());
     // There may be no user to answer: accept notices, refuse questions, and always allow leaving a page.
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
+    session.on('Page.javascriptDialogOpening', ({ type, message }) => {
       session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
+      if (type === 'alert' && this.navigation?.isBeingUsed()) this.emit('alerted', { text: message });
     });
     const window = new ViewWindow(target);
     const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', url));
-    frames.on('new-window', (request) => {
+    frames.on('new-window', ({ address }) => {
       // Otherwise a page in the background could come to the front and receive what the user types into another one.
-      if (!this.destroyed && this.navigation?.isBeingUsed()) this.emit('new-window', request);
+      if (!this.navigation?.isBeingUsed()) return;
+      void address.then((url) => this.destroyed || this.emit('new-window', { url }));
     });
     const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) => {
       const attempt = Object.assign(new PreventableEvent(), { url, byUser: screen.takeFileWish() });

@@ -76,3 +76,13 @@ test('a start or a stop that the browser refuses between two documents is made u
   Object.assign(page, { betweenDocuments: false, moving: true });
   expect(await capturesIn(1000)).toBe(1);
 });
+
+test('a page in another size is shown as it is, although the browser sends no picture of it', async () => {
+  const { page, stream, watch, capturesIn } = watchedPage();
+  void watch();
+  await capturesIn(100);
+  page.picture += 1;
+  stream.noteSize();
+  await capturesIn(1000);
+  expect([page.shown, await capturesIn(1000)]).toEqual(['picture 1', 0]);
+});

@@ -18,6 +18,8 @@ const STILL_MS = 400;
  * The pause after each picture of a page that changes by itself. With the capture time, this gives about six a second.
  */
 const REST_MS = 130;
+/** Longer than the page mostly needs to paint itself in another size. */
+const SETTLED_MS = 300;
 
 /**
  * The pictures of a page, for one watcher who fetches them at their own pace. Only the newest is kept.
@@ -36,6 +38,7 @@ export class PictureStream {
   /** On a busy machine every frame comes late, so a pause counts as standing still only once. */
   private trustsPause = true;
   private restTimer: NodeJS.Timeout | undefined;
+  private sizeTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly session: ProtocolSession) {
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
@@ -69,7 +72,17 @@ export class PictureStream {
     if (this.state === 'resting') this.start();
   }
 
+  /**
+   * Call this when the page has got another size. A screencast that began meanwhile often shows it as it was before, or
+   * sends nothing, until the page changes. So another one is started.
+   */
+  noteSize(): void {
+    clearTimeout(this.sizeTimer);
+    this.sizeTimer = setTimeout(() => this.isCapturing() && this.stopCapturing('resting'), SETTLED_MS);
+  }
+
   stop(): void {
+    clearTimeout(this.sizeTimer);
     this.stopCapturing('stopped');
     this.newest = null;
     this.lastPicture = null;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ChromiumProcess, startChromium } from '../chromium/chromium-process.ts';
@@ -10,6 +11,10 @@ type PausedRequest = EventPayload<'Fetch.requestPaused'>;
 
 /** Windows for an address of another program never load anything. */
 const POPUP_CLOSES_AFTER_MS = 1000;
+/** A form that a page sends to its new window follows at once. */
+export const FORM_FOLLOWS_MS = 250;
+/** A page may first ask its server which address the empty window gets. */
+export const EMPTY_WINDOW_WAITS_MS = 2000;
 /** Long enough for the host to open a tab. */
 const KEEP_FORM_MS = 10_000;
 
@@ -19,6 +24,9 @@ export interface ViewBrowserOptions {
   /** Of the user's display, so that pictures are as sharp as the window around them. */
   scale: number;
 }
+
+/** They can have some megabytes each. */
+const MAX_TAKEN_FORMS = 20;
 
 /** Where the browser writes downloads, each under its id, until they are saved or deleted. */
 export const incomingFolder = (profileFolder: string) => join(profileFolder, 'incoming');
@@ -38,6 +46,8 @@ export class ViewBrowser {
   private readonly waitingForPopups: PausedRequest[] = [];
   /** What forms have sent to new windows, by address. The view that loads the address instead sends the same. */
   private readonly sentForms = new Map<string, PausedRequest['request']>();
+  /** Those that a view has sent, by address and content. A reload sends them again. */
+  private readonly takenForms = new Map<string, { form: PausedRequest['request']; isText: boolean }>();
   private pagesBeingOpened = 0;
 
   private constructor(
@@ -88,7 +98,12 @@ export class ViewBrowser {
       .send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true })
       .finally(() => (this.pagesBeingOpened -= 1));
     this.gates.set(targetId, mayLoad);
-    return new PageTarget(client, targetId, await client.attach(targetId));
+    const page = new PageTarget(client, targetId, await client.attach(targetId));
+    // A form is on its way to a new window, perhaps after the window's first request.
+    page.session.on('Page.frameRequestedNavigation', ({ frameId }) => {
+      if (this.popups.has(frameId)) this.openingPopups.add(frameId);
+    });
+    return page;
   }
 
   private get session(): ProtocolSession {
@@ -104,7 +119,9 @@ export class ViewBrowser {
       setTimeout(() => this.closePopup(targetId), POPUP_CLOSES_AFTER_MS).unref();
     });
     // An empty window has no request.
-    session.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => url && this.closePopup(targetId));
+    session.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
+      if (url) this.closePopup(targetId, url === 'about:blank' ? EMPTY_WINDOW_WAITS_MS : FORM_FOLLOWS_MS);
+    });
     session.on('Target.targetDestroyed', ({ targetId }) => {
       this.gates.delete(targetId);
       this.closePopup(targetId);
@@ -128,20 +145,28 @@ export class ViewBrowser {
       this.waitingForPopups.push(paused);
       return;
     }
-    const isPopup = this.popups.has(frameId);
-    if (isPopup) this.keepForm(request);
-    // The receiver of this event loads the popup's address. A link that works only once must not be used before.
-    if (isPopup || mayLoad?.(request.url) === false) {
+    if (this.popups.has(frameId)) {
+      // The receiver of this event loads the popup's address. A link that works only once must not be used before, so
+      // the request is held until the popup is closed.
+      this.keepForm(request);
+      this.closePopup(frameId, request.method === 'POST' ? 0 : FORM_FOLLOWS_MS);
+    } else if (mayLoad?.(request.url) === false) {
       this.session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    } else if (mayLoad && request.method === 'GET' && this.sentForms.has(request.url)) {
+      this.session.post('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 200,
+        responseHeaders: [{ name: 'Content-Type', value: 'text/html' }],
+        body: Buffer.from(this.takeForm(request.url)).toString('base64'),
+      });
     } else {
-      this.session.post('Fetch.continueRequest', { requestId, ...(mayLoad && this.takeForm(request)) });
+      this.session.post('Fetch.continueRequest', { requestId, ...this.changesOf(request) });
     }
-    if (isPopup) this.closePopup(frameId);
   }
 
-  private closePopup(targetId: string): void {
+  private closePopup(targetId: string, delay = FORM_FOLLOWS_MS): void {
     if (!this.openingPopups.delete(targetId)) return;
-    this.session.post('Target.closeTarget', { targetId });
+    setTimeout(() => this.session.post('Target.closeTarget', { targetId }), delay).unref();
     if (this.openingPopups.size === 0) for (const paused of this.waitingForPopups.splice(0)) this.pass(paused);
   }
 
@@ -153,17 +178,35 @@ export class ViewBrowser {
     setTimeout(forget, KEEP_FORM_MS).unref();
   }
 
-  /** The headers say which site the form is from, and hold only the cookies that may be sent from there. */
-  private takeForm({ url, method }: PausedRequest['request']) {
-    const form = method === 'GET' ? this.sentForms.get(url) : undefined;
-    if (!form) return undefined;
+  /**
+   * A page that sends the form itself. Only then does the browser ask before a reload. With the real fields, it also keeps
+   * the answer for "back". Other contents than plain texts are put into the request.
+   */
+  private takeForm(url: string): string {
+    const form = this.sentForms.get(url);
+    if (!form) return '';
     this.sentForms.delete(url);
-    const data = (form.postDataEntries ?? []).map(({ bytes = '' }) => Buffer.from(bytes, 'base64'));
-    return {
-      method: form.method,
-      headers: Object.entries(form.headers).map(([name, value]) => ({ name, value })),
-      postData: Buffer.concat(data).toString('base64'),
-    };
+    const content = contentOf(form).toString();
+    const fields = new URLSearchParams(content);
+    const isText = fields.toString() === content;
+    const sent = isText ? fields : new URLSearchParams({ [randomUUID()]: '' });
+    this.takenForms.set(`${url} ${sent}`, { form, isText });
+    const [oldest = ''] = this.takenForms.keys();
+    if (this.takenForms.size > MAX_TAKEN_FORMS) this.takenForms.delete(oldest);
+    const inputs = Array.from(
+      sent,
+      ([name, value]) => `<input type="hidden" name="${escaped(name)}" value="${escaped(value)}">`,
+    );
+    return `<meta charset="utf-8"><form method="post">${inputs.join('')}</form>
+      <script>HTMLFormElement.prototype.submit.call(document.querySelector('form'))</script>`;
+  }
+
+  /** The headers say which site the form is from, and hold only the cookies that may be sent from there. */
+  private changesOf({ method, url, postData }: PausedRequest['request']) {
+    const taken = method === 'POST' ? this.takenForms.get(`${url} ${postData}`) : undefined;
+    if (!taken) return undefined;
+    const headers = Object.entries(taken.form.headers).map(([name, value]) => ({ name, value }));
+    return { headers, ...(!taken.isText && { postData: contentOf(taken.form).toString('base64') }) };
   }
 
   private contextOf(partition: string): Promise<string> {
@@ -186,4 +229,12 @@ export class ViewBrowser {
     });
     return browserContextId;
   }
+}
+
+function contentOf({ postDataEntries = [] }: PausedRequest['request']): Buffer {
+  return Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')));
+}
+
+function escaped(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('"', '&quot;');
 }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { type PageTarget, scriptValue } from '../chromium/page-target.ts';
 import type { EventPayload, ProtocolClient, ProtocolSession } from '../chromium/protocol-client.ts';
 import { withUnseenPage } from '../chromium/unseen-page.ts';
@@ -6,6 +7,7 @@ import clipboardScript from '../in-page/views/clipboard-writes.ts?page-script';
 import frameScript from '../in-page/views/foreign-frame.ts?page-script';
 import pictureScript from '../in-page/views/picture-copy.ts?page-script';
 import type { Rectangle } from '../shell.ts';
+import { EMPTY_WINDOW_WAITS_MS, FORM_FOLLOWS_MS } from './view-browser.ts';
 import { type ClipboardContent, FRAME_BINDING, type FrameReport } from './view-calls.ts';
 
 /** The script context in which the shell's script runs. The page's own scripts cannot reach it. */
@@ -27,15 +29,18 @@ export interface FrameScript {
   contextId: number;
 }
 
+/** What a file field takes. Of a folder, the page gets all files. */
+export type WantedFiles = 'one' | 'several' | 'folder';
+
 export interface FileChooser {
-  multiple: boolean;
+  wanted: WantedFiles;
   fill(files: string[]): void;
 }
 
 interface FrameEvents {
   report: { report: FrameReport; from: FrameScript };
   'file-chooser': FileChooser;
-  'new-window': { url: string };
+  'new-window': { address: Promise<string> };
   /** A frame of the page shows another document, or another place in it. `asked`: a link or a form has led there. */
   'frame-navigated': { asked: boolean };
   'download-begun': EventPayload<'Page.downloadWillBegin'>;
@@ -107,7 +112,12 @@ export class ViewFrames extends Emitter<FrameEvents> {
     });
     session.on('Page.fileChooserOpened', ({ backendNodeId, mode }) => {
       const fill = (files: string[]) => session.post('DOM.setFileInputFiles', { backendNodeId, files });
-      this.emit('file-chooser', { multiple: mode === 'selectMultiple', fill });
+      const open = ({ node: { attributes = [] } }: { node: { attributes?: string[] } }) => {
+        const files = mode === 'selectMultiple' ? 'several' : 'one';
+        this.emit('file-chooser', { wanted: attributes.includes('webkitdirectory') ? 'folder' : files, fill });
+      };
+      // This fails when the field has gone.
+      session.send('DOM.describeNode', { backendNodeId }).then(open, () => undefined);
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id === this.target.id) return;
@@ -119,11 +129,16 @@ export class ViewFrames extends Emitter<FrameEvents> {
     session.on('Page.navigatedWithinDocument', ({ frameId }) => {
       if (frameId !== this.target.id) this.emit('frame-navigated', { asked: true });
     });
-    session.on('Page.windowOpen', ({ url }) => this.emit('new-window', { url }));
+    session.on('Page.windowOpen', ({ url, windowFeatures }) => {
+      // Most links leave the page no way to the new window.
+      const isOutOfReach = windowFeatures.includes('noopener');
+      this.emit('new-window', { address: isOutOfReach ? Promise.resolve(url) : this.addressOfWindow(session, url) });
+    });
     session.on('Page.frameRequestedNavigation', ({ frameId, reason, url, disposition }) => {
       if (reason === 'anchorClick' || reason.startsWith('formSubmission')) this.ledOn.add(frameId);
       // A click with Control or with the middle button.
-      if (disposition === 'newTab' || disposition === 'newWindow') this.emit('new-window', { url });
+      if (disposition === 'newTab' || disposition === 'newWindow')
+        this.emit('new-window', { address: Promise.resolve(url) });
     });
     session.on('Page.downloadWillBegin', (download) => this.emit('download-begun', download));
     session.on('Page.downloadProgress', (progress) => this.emit('download-progress', progress));
@@ -145,6 +160,41 @@ export class ViewFrames extends Emitter<FrameEvents> {
       session.send('Fetch.enable', { patterns: [{ urlPattern: 'file:*' }] }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
+  }
+
+  /**
+   * A form that the page's script sends to its new window at once takes the place of the first address. So does any address
+   * that an empty window gets soon.
+   */
+  private async addressOfWindow(session: ProtocolSession, firstUrl: string): Promise<string> {
+    const { browser } = this.target.client;
+    const isEmpty = /^(?:about:blank)?$/.test(firstUrl);
+    let windowId: string | undefined;
+    let nextUrl: string | undefined;
+    const subscriptions = [
+      browser.on('Target.targetCreated', ({ targetInfo: { targetId, openerId } }) => {
+        if (openerId === this.target.id) windowId ??= targetId;
+      }),
+      session.on('Page.frameRequestedNavigation', ({ frameId, reason, url }) => {
+        if (frameId === windowId && reason.startsWith('formSubmission')) nextUrl = url;
+      }),
+    ];
+    const limit = pause(isEmpty ? EMPTY_WINDOW_WAITS_MS : FORM_FOLLOWS_MS, undefined, { ref: false });
+    const end = isEmpty
+      ? new Promise<void>((resolve) => {
+          const noteRequest = ({ frameId, request }: EventPayload<'Fetch.requestPaused'>) => {
+            if (frameId !== windowId) return;
+            nextUrl = request.url;
+            resolve();
+          };
+          subscriptions.push(browser.on('Fetch.requestPaused', noteRequest));
+        })
+      : // The page answers when its script has ended.
+        session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
+    await Promise.race([end, limit]);
+    for (const unsubscribe of subscriptions) unsubscribe();
+    if (windowId && !nextUrl) browser.post('Target.closeTarget', { targetId: windowId });
+    return nextUrl ?? firstUrl;
   }
 
   private passFile(session: ProtocolSession, paused: EventPayload<'Fetch.requestPaused'>): void {

@@ -401,6 +401,24 @@ test.each(PLACES)(
   },
 );
 
+test('text that an editor has inserted itself is reported as well', async () => {
+  const { page, view, clickRow, hears } = await show(
+    `<div contenteditable></div><textarea style="opacity: 0"></textarea>
+    <script>addEventListener('paste', (event) => { event.preventDefault(); say('pasted') })</script>`,
+  );
+  let count = 0;
+  view.on('form-text-entered', () => (count += 1));
+  await page.evaluate(`navigator.clipboard.writeText('text')`);
+  await clickRow(0);
+  await page.keyboard.press('Control+v');
+  await hears('pasted');
+  expect(count).toBe(1);
+  await clickRow(1);
+  await page.keyboard.press('Control+v');
+  await hears('pasted', 'pasted');
+  expect(count).toBe(2);
+});
+
 test('a key that was pressed outside the page is not released in it', async () => {
   const { page, clickRow, hears } = await show('<input onkeyup="say(event.key)">');
   await clickRow(0);
@@ -476,6 +494,20 @@ test.each(PLACES)('a page in %s that uses Tab itself keeps the keyboard', async 
   await new Promise((resolve) => setTimeout(resolve, 500));
   await page.keyboard.press('b');
   await hears('field', 'a', 'b');
+});
+
+test('a page keeps the keyboard when it removes the field after a Tab and another key', async () => {
+  const busy = 'const end = Date.now() + 300; while (Date.now() < end);';
+  const { page, clickRow, hears } = await show(
+    `<input onfocus="say('one')"><input onfocus="say('two'); ${busy}" onkeydown="this.remove()">
+    <script>addEventListener('keydown', ({ key, target }) => target === document.body && say(key))</script>`,
+  );
+  await clickRow(0);
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+  // Long after the keys, the focus would be taken away.
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  await page.keyboard.press('b');
+  await hears('one', 'two', 'b');
 });
 
 test.each(PLACES)('a key for a reload in %s reaches the app unless the page uses it or is stuck', async (place) => {

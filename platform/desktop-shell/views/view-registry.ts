@@ -4,6 +4,7 @@ import type { PageView, PageViews } from '../shell.ts';
 import type { AppWindows } from '../windows/app-windows.ts';
 import { BrowserView } from './browser-view.ts';
 import { incomingFolder, ViewBrowser } from './view-browser.ts';
+import type { WantedFiles } from './view-frames.ts';
 import { WindowViews } from './window-views.ts';
 
 interface ViewRegistryNeeds {
@@ -11,7 +12,7 @@ interface ViewRegistryNeeds {
   /** For the files that pages make for the user. */
   saveFolder: string;
   appBrowser(): AppBrowser;
-  chooseFiles(multiple: boolean): Promise<string[]>;
+  chooseFiles(wanted: WantedFiles): Promise<string[]>;
   onBrowserEnd(end: BrowserEnd): void;
 }
 

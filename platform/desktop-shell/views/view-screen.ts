@@ -14,7 +14,14 @@ import type {
   ViewEffect,
   ViewInput,
 } from './view-calls.ts';
-import { boxOfField, type FileChooser, type FrameScript, fillClipboard, type ViewFrames } from './view-frames.ts';
+import {
+  boxOfField,
+  type FileChooser,
+  type FrameScript,
+  fillClipboard,
+  type ViewFrames,
+  type WantedFiles,
+} from './view-frames.ts';
 import { ACT_LASTS_MS } from './view-navigation.ts';
 import type { ViewWindow } from './view-window.ts';
 
@@ -35,7 +42,7 @@ interface ScreenNeeds {
   target: PageTarget;
   window: ViewWindow;
   frames: ViewFrames;
-  chooseFiles(multiple: boolean): Promise<string[]>;
+  chooseFiles(wanted: WantedFiles): Promise<string[]>;
 }
 
 interface ScreenEvents {
@@ -55,8 +62,8 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   private zoom = 1;
   private lastUserAct = 0;
   private filesSinceAct = 0;
-  /** Counts the user's clicks and Tabs. */
-  private focusMoves = 0;
+  /** Counts what the user presses. After each press, the focus can be elsewhere. */
+  private presses = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
   /** The last press or change of the clipboard, which later keys depend on. */
   private lastPress: Promise<unknown> = Promise.resolve();
@@ -157,15 +164,16 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     return askPage(this.needs.target.session, 'cursorAt', x / this.zoom, y / this.zoom);
   }
 
-  private applySize(): Promise<unknown> {
+  private async applySize(): Promise<void> {
     this.pictures.raiseRate();
     const { size, zoom } = this;
-    return this.needs.window.resize({ width: Math.round(size.width / zoom), height: Math.round(size.height / zoom) });
+    await this.needs.window.resize({ width: Math.round(size.width / zoom), height: Math.round(size.height / zoom) });
+    this.pictures.noteSize();
   }
 
   private sendMouse(mouse: MouseInput): void {
     const isPress = mouse.type === 'mousePressed';
-    if (isPress) this.focusMoves += 1;
+    if (isPress) this.presses += 1;
     if (isPress || mouse.type === 'mouseReleased') {
       this.noteUserAct();
     }
@@ -177,6 +185,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   private type(input: Exclude<ViewInput, { mouse: MouseInput }>): Promise<unknown> | undefined {
     const { session } = this.needs.target;
     if ('key' in input) {
+      if (input.key.type !== 'keyUp') this.presses += 1;
       if (input.key.type === 'keyDown' && input.key.key === 'Tab') return this.pressTab(input.key);
       return session.send('Input.dispatchKeyEvent', input.key);
     }
@@ -217,10 +226,10 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     return Date.now() - this.lastUserAct < ACT_LASTS_MS;
   }
 
-  private async answerFileChooser({ multiple, fill }: FileChooser): Promise<void> {
+  private async answerFileChooser({ wanted, fill }: FileChooser): Promise<void> {
     if (!this.isUserActing()) return;
     this.lastUserAct = 0;
-    const files = await this.needs.chooseFiles(multiple);
+    const files = await this.needs.chooseFiles(wanted);
     if (files.length === 0) return;
     fill(files);
     this.emit('text-entered');
@@ -228,14 +237,14 @@ export class ViewScreen extends Emitter<ScreenEvents> {
 
   private async pressTab(key: KeyInput): Promise<void> {
     const { session } = this.needs.target;
-    const move = ++this.focusMoves;
+    const press = this.presses;
     // It fails when the page has gone, which the question after it answers with null.
     await session.send('Input.dispatchKeyEvent', key).catch(() => undefined);
     // Such a page may leave the focus to its document, and read the next keys there.
     if (await this.needs.frames.hasHandledKey()) return;
     const hasLeft = (await askPage(session, 'hasFocusLeft')) === 'true';
-    // After a later Tab or click, the answer is about that one.
-    if (!hasLeft || move !== this.focusMoves) return;
+    // After a later press, the answer is about that one, which may have sent a form or removed its field.
+    if (!hasLeft || press !== this.presses) return;
     this.emit('effect', { leave: (key.modifiers ?? 0) & SHIFT ? 'backward' : 'forward' });
   }
 

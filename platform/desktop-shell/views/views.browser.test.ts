@@ -429,18 +429,36 @@ test('a request for a new window is reported once if it follows an act in the pa
 
 test('what a form sends to a new window is sent once by the view that loads the address instead', async () => {
   const { page, view } = await embedView();
-  await view.runScript(`document.cookie = 'who=me; SameSite=Strict'; document.body.innerHTML =
-    '<form action="/order" method="post" target="_blank"><input name="tea" value="茶"><button style="position: fixed; inset: 0">'`);
-  for (const receiver of [await openView(), view]) {
+  const other = await openView();
+  for (const [receiver, target, opening] of [
+    [other, '_blank', ''],
+    [other, 'empty', `open('', 'empty')`],
+    // The window's first address is requested before the form is sent.
+    [view, 'waiting', `open('/wait', 'waiting'); for (const start = Date.now(); Date.now() < start + 50; );`],
+  ] as const) {
+    await view.runScript(`document.cookie = 'who=me; SameSite=Strict'; document.body.innerHTML =
+      '<form action="/order" method="post" target="${target}"><textarea name="tea" hidden>茶\\n2</textarea><button style="position: fixed; inset: 0">';
+      document.forms[0].onsubmit = () => { ${opening} }`);
     const asked = nextEvent(view, 'new-window');
     await page.mouse.click(20, 20);
     const { url } = await asked;
-    const answers = [`POST ${origin} who=me tea=%E8%8C%B6`, 'GET  who=me '];
-    for (const answer of answers) {
-      await receiver.loadUrl(url);
-      expect(await receiver.runScript('document.body.textContent')).toBe(answer);
-    }
+    const shown = () => receiver.runScript('document.body.textContent');
+    const answer = `POST ${origin} who=me tea=%E8%8C%B6%0D%0A2`;
+    await receiver.loadUrl(url);
+    expect([await shown(), receiver.isFormAnswer()]).toEqual([answer, true]);
+    await receiver.runScript(`void (document.body.textContent = '')`);
+    receiver.reload();
+    await soon(async () => expect(await shown()).toBe(answer));
+    await receiver.loadUrl(`${origin}/after`);
+    const orders = () => requested.filter((each) => each === '/order').length;
+    const count = orders();
+    receiver.goBack();
+    await soon(async () => expect(await shown()).toBe(answer));
+    expect(orders()).toBe(count);
+    await receiver.loadUrl(url);
+    expect(await shown()).toBe('GET  who=me ');
   }
+  expect(requested).not.toContain('/wait');
 });
 
 test('a download is refused and reported', async () => {
@@ -644,12 +662,51 @@ test('a file input that the user clicks shows the open dialog', async () => {
   await soon(async () => expect(await view.runScript('file.files[0]?.name')).toBe('upload.txt'));
 });
 
+test('a field for a folder shows the dialog for folders, and gets the files in it', async () => {
+  const { page, view } = await embedView();
+  await view.runScript('void (file.webkitdirectory = true)');
+  running.write('photos/june/a.jpg', 'x');
+  await page.mouse.click(20, 95);
+  const dialog = await running.nextDialog();
+  const path = dialog.getByLabel('路径');
+  await path.fill(join(running.write('photos/b.jpg', 'x'), '..'));
+  await path.press('Enter');
+  await dialog.getByText('june').waitFor();
+  await dialog.evaluate(`document.querySelector('.main').click()`);
+  const chosen = `[...file.files].map(({ webkitRelativePath }) => webkitRelativePath).sort()`;
+  await soon(async () => expect(await view.runScript(chosen)).toEqual(['photos/b.jpg', 'photos/june/a.jpg']));
+});
+
 test('a page that the user lets print is reported', async () => {
   const { page, view } = await embedView();
   const refused = nextEvent(view, 'print-refused');
   await view.runScript(`void field.addEventListener('click', () => print())`);
   await page.mouse.click(20, 20);
   await refused;
+});
+
+test('what a page tells its user in a box is reported', async () => {
+  const { page, view } = await embedView();
+  const alerted = nextEvent(view, 'alerted');
+  await view.runScript(`void field.addEventListener('click', () => alert('Too short'))`);
+  await page.mouse.click(20, 20);
+  expect(await alerted).toEqual({ text: 'Too short' });
+});
+
+test('an empty window gets the address that the page sets soon after opening it', async () => {
+  const { page, view } = await embedView();
+  for (const [delay, path] of [
+    [0, '/order'],
+    [500, '/bill'],
+  ]) {
+    const asked = nextEvent(view, 'new-window');
+    await view.runScript(`field.onclick = () => {
+      const opened = open();
+      setTimeout(() => { opened.location = '${path}' }, ${delay});
+    }, undefined`);
+    await page.mouse.click(20, 20);
+    expect(await asked).toEqual({ url: `${origin}${path}` });
+  }
 });
 
 test("a program's click right after one of the user opens no dialog", async () => {

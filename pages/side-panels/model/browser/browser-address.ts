@@ -17,6 +17,8 @@ const LOAD_FAILURES = [
   ['missing', /ERR_FILE_NOT_FOUND|^本地文件不存在/i],
   // An error status with no page, a loop of redirects, or no HTTP at all.
   ['answered', /ERR_HTTP_RESPONSE_CODE_FAILURE|ERR_TOO_MANY_REDIRECTS|ERR_INVALID_(HTTP_)?RESPONSE/i],
+  // "Back" leads to the answer of a form that the site forbids to keep.
+  ['notKept', /ERR_CACHE_MISS/i],
   ['stopped', /^Browser renderer stopped/],
 ] as const;
 

@@ -34,6 +34,7 @@ test('load errors are recognised in any letter case and after a prefix', () => {
   expect(classifyLoadError('Browser renderer stopped (killed)')).toBe('stopped');
   expect(classifyLoadError('ERR_FILE_NOT_FOUND')).toBe('missing');
   expect(classifyLoadError('ERR_TOO_MANY_REDIRECTS')).toBe('answered');
+  expect(classifyLoadError('ERR_CACHE_MISS')).toBe('notKept');
 });
 
 test('the floating window starts in the corner, keeps its shape and shrinks to fit', () => {

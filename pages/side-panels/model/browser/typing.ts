@@ -21,11 +21,15 @@ export function noteKey(place: Element, { key, ctrlKey, metaKey }: KeyboardEvent
 
 /**
  * Call this for each press and movement of the mouse in a page's view. The next press of somebody who draws or selects
- * text is meant for the same page.
+ * text is meant for the same page, as is the first letter after a press in a text field.
  */
-export function noteMouse(view: Element, { type, buttons, clientX, clientY }: PointerEvent): void {
-  if (type === 'pointerdown') pressedAt = { x: clientX, y: clientY };
-  else if (buttons !== 0 && Math.hypot(clientX - pressedAt.x, clientY - pressedAt.y) >= MIN_DRAG_PX) {
+export function noteMouse(view: Element, event: PointerEvent): void {
+  const { type, buttons, clientX, clientY } = event;
+  if (type === 'pointerdown') {
+    pressedAt = { x: clientX, y: clientY };
+    const [pressed] = event.composedPath();
+    if (pressed instanceof HTMLElement && pressed.style.cursor === 'text') typedAt.set(view, performance.now());
+  } else if (buttons !== 0 && Math.hypot(clientX - pressedAt.x, clientY - pressedAt.y) >= MIN_DRAG_PX) {
     typedAt.set(view, performance.now());
   }
 }

@@ -258,13 +258,21 @@ function reportChanges(): void {
     const [place] = event.composedPath();
     if (event.isTrusted && place instanceof Element && place.matches(CHOICE)) report({ changed: 'field' });
   });
-  on('beforeinput', (event) => {
+  const reportText = (event: Event) => {
     const [place] = event.composedPath();
     if (!event.isTrusted || !(place instanceof HTMLElement)) return;
     const isDrawing = isOnlyForKeys(place);
     if (isDrawing) report({ changed: 'drawing' });
     if (isDrawing || place.isContentEditable || isInForm(place)) report({ changed: 'form' });
-  });
+  };
+  on('beforeinput', reportText);
+  // Many editors insert these themselves, and the browser then sends no such event.
+  for (const type of ['paste', 'drop'] as const) {
+    on(type, (event) => {
+      const [place] = event.composedPath();
+      if (place instanceof Element && place.matches(':read-write')) reportText(event);
+    });
+  }
 }
 
 /**
