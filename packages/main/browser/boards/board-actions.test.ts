@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import type { ActionsOf } from '@velmor/shared/actions/action';
 import type { BoardActions, BoardOperation, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { AWKWARD_NAMES, testFolder } from '../../core/testing/test-folder.ts';
 import { registerBoardActions } from './board-actions.ts';
@@ -301,10 +301,18 @@ test('finds the newest edits that a board lacks, beside it or elsewhere', async 
   await apply([{ type: 'add_shape', id: 'b' }]);
   expect(await find()).toBe(elsewhere);
 
-  const board = stored();
-  board.metadata.updatedAt = new Date(Date.now() + 120_000).toISOString();
-  writeFileSync(path, JSON.stringify(board));
-  expect(await find()).toBeNull();
+  // The user has gone on without a copy only when the later change is theirs.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 120_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const [by, found] of [
+    ['agent', elsewhere],
+    ['agent', elsewhere],
+    ['user', null],
+    ['agent', null],
+  ] as const) {
+    await apply([{ type: 'add_shape' }], by);
+    expect(await find()).toBe(found);
+  }
 });
 
 test('when its folder cannot be written, the last edits of a board go elsewhere', async () => {
@@ -452,7 +460,7 @@ test('an exported scene holds only what is on the board and can be imported; any
   const drawing = { ...board.canvas.document, elements: [picture('a')], files: { a: file('a') } };
   board.canvas.document = {
     ...drawing,
-    elements: [picture('a'), { ...picture('b'), isDeleted: true }],
+    elements: [...drawing.elements, { ...picture('b'), isDeleted: true }],
     // The canvas's own copy of a text that was edited since.
     appState: { ...drawing.appState, editingTextElement: { text: 'earlier words' } },
     files: { a: file('a'), b: file('b') },

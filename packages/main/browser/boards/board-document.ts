@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { BoardActor, BoardDocument, CanvasElement } from '@velmor/shared/board-document';
+import type { BoardActor, BoardDocument, BoardMetadata, CanvasElement } from '@velmor/shared/board-document';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { VboardFormatError } from './board-errors.ts';
 
@@ -100,6 +100,17 @@ export function createBoardElement(id: string, type: string, x: number, y: numbe
   };
 }
 
+interface StoredMetadata extends BoardMetadata {
+  /** Only while the last change is the agent's. Otherwise `updatedAt` tells it. */
+  userUpdatedAt?: string;
+}
+
+/** When the user last changed the board. Undefined when only the agent is known to have done so. */
+export function lastUserChange(board: BoardDocument): string | undefined {
+  const metadata: StoredMetadata = board.metadata;
+  return metadata.lastModifiedBy?.type === 'agent' ? metadata.userUpdatedAt : metadata.updatedAt;
+}
+
 /** A deep copy of the board as its next revision. */
 export function commitBoard(
   board: BoardDocument,
@@ -110,9 +121,11 @@ export function commitBoard(
 ): BoardDocument {
   const next = copyOf(board);
   const earlier = next.commit.recentOperationIds.filter((id) => id !== operationId);
+  const metadata: StoredMetadata = next.metadata;
   next.revision = revision;
-  next.metadata.updatedAt = new Date().toISOString();
-  next.metadata.lastModifiedBy = actor;
+  metadata.userUpdatedAt = actor?.type === 'agent' ? lastUserChange(board) : undefined;
+  metadata.updatedAt = new Date().toISOString();
+  metadata.lastModifiedBy = actor;
   next.commit = {
     id: commitId,
     recentOperationIds: (operationId ? [operationId, ...earlier] : earlier).slice(0, RECENT_OPERATIONS),

@@ -9,7 +9,15 @@ import { isRecord } from '@velmor/shared/is-record';
 import { makeFolder } from '@velmor/shared/make-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
-import { commitBoard, createEmptyBoard, newId, serializeBoard, toFileText, validateBoard } from './board-document.ts';
+import {
+  commitBoard,
+  createEmptyBoard,
+  lastUserChange,
+  newId,
+  serializeBoard,
+  toFileText,
+  validateBoard,
+} from './board-document.ts';
 import { BoardServiceError, boardFull } from './board-errors.ts';
 import {
   assertBoardPath,
@@ -151,7 +159,7 @@ export class BoardService {
   }
 
   /**
-   * The newest snapshot with edits that the board lacks, or null. Snapshots older than the board's last change are left
+   * The newest snapshot with edits that the board lacks, or null. Snapshots older than the user's last change are left
    * out, because the user has gone on without them. `places` are the paths for which snapshots were written.
    */
   async findRecoverySnapshot(path: string, places = [path]): Promise<string | null> {
@@ -161,7 +169,7 @@ export class BoardService {
       const snapshots = names.map((name) => join(dirname(place), name)).filter((each) => isRecoveryPathOf(place, each));
       for (const snapshot of snapshots.sort().reverse()) {
         board ??= await this.read(path);
-        const earliest = new Date(Date.parse(board.metadata.updatedAt) - LONGEST_SAVE_MS);
+        const earliest = new Date((Date.parse(lastUserChange(board) ?? '') || 0) - LONGEST_SAVE_MS);
         if (snapshot < recoveryPathOf(place, earliest)) break;
         const copy = await readBoardFile(snapshot).catch(() => null);
         // Another project's board may have the same name.
