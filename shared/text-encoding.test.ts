@@ -3,6 +3,7 @@ import { decodeAs, decodeText } from './text-encoding.ts';
 
 test.each([
   ['UTF-8', 'c2a3312c323030', '£1,200'],
+  ['UTF-8 with lost letters', '4d75efbfbd6f7a', 'Mu\uFFFDoz'],
   ['UTF-16', 'fffea3003100', '£1'],
   ['GBK', 'c8d5c6da2cd6ecc946bbf9', '日期,朱蒄基'],
   ['Windows-1252', '52e9756e696f6e2ca3312c323030', 'Réunion,£1,200'],

@@ -19,8 +19,18 @@ export function decodeText(bytes: Uint8Array, complete = true): string {
   const utf8 = decode('utf-8');
   const invalid = countOf(utf8, /\uFFFD/g);
   // A UTF-8 file that is cut off or has a few stray bytes is still UTF-8. In GBK text most characters are invalid.
-  if (invalid * 3 <= countOf(utf8, /[\u0080-\uFFFC]/g)) return utf8;
+  if (invalid * 3 <= countOf(utf8, /[\u0080-\uFFFC]/g) || isUtf8(bytes, complete)) return utf8;
   return decode(declaredEncoding(utf8) ?? (isGbk(bytes) ? 'gb18030' : 'windows-1252'));
+}
+
+/** Also a text that contains the replacement character itself, as exports with lost letters do. */
+function isUtf8(bytes: Uint8Array, complete: boolean): boolean {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: !complete });
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** @param start Read as UTF-8, which is enough for the declaration. */

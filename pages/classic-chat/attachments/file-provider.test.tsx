@@ -53,7 +53,7 @@ test('a copied picture file is attached from its path, and any other picture as 
   expect(host.got('chatUploadFile')).toEqual([{ filePath: '/pictures/a.PNG' }, { filePath: image.filePath }]);
 });
 
-test('a question has to wait from the paste or the choice of a file until the list shows it', async () => {
+test('a question has to wait until the list shows a pasted file, but for no dialog', async () => {
   const replies: ((reply: unknown) => void)[] = [];
   const later = () => new Promise((reply) => replies.push(reply));
   installTestHost({ clipboardUpload: later, chooseChatFile: later, chatUploadFile: () => new Promise(() => {}) });
@@ -64,9 +64,10 @@ test('a question has to wait from the paste or the choice of a file until the li
 
   await act(async () => void result.current.handleClipboardUpload([]));
   expect(state()).toEqual([true, 0]);
-  await act(async () => void result.current.handleFileUpload());
+  for (const _ of ['hidden', 'used']) await act(async () => void result.current.handleFileUpload());
   await find('/temp/pasted.jpg');
-  expect(state()).toEqual([true, 1]);
+  expect(state()).toEqual([false, 1]);
+  replies.shift();
   await find('/chosen.jpg');
   expect(state()).toEqual([false, 2]);
 });

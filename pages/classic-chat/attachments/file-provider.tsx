@@ -17,7 +17,7 @@ interface FileState {
   /** The attachments of the next question. */
   fileList: ChatAttachment[];
   setFileList(files: ChatAttachment[]): void;
-  /** True while files are being chosen or pasted. After that `fileList` shows them, and which are being uploaded. */
+  /** True while a paste is being read. After that `fileList` shows its files, and which are being uploaded. */
   uploading: boolean;
   showPreview: boolean;
   setShowPreview(shown: boolean): void;
@@ -49,13 +49,12 @@ const NO_PREVIEW = { shown: false, name: '', url: '' };
 export function FileProvider({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const [fileList, setFileList] = useState(storedFiles);
-  /** Choices and pastes whose files are not in the list yet. */
+  /** Pastes whose files are not in the list yet. */
   const [unlisted, setUnlisted] = useState(0);
   const [preview, setPreview] = useState(NO_PREVIEW);
   /** The latest upload of each file in the list, by its path. */
   const uploads = useRef(new Map<string, symbol>());
   const latestPreview = useRef(0);
-  const choosing = useRef(false);
 
   const operations = useMemo(() => {
     const replaceFiles = (files: ChatAttachment[]) => {
@@ -109,15 +108,9 @@ export function FileProvider({ children }: { children: ReactNode }) {
       setFileList: replaceFiles,
       handleFileRemove,
       async handleFileUpload() {
-        // The page still reacts to clicks while the system's dialog is open. The upload that follows does not block
-        // another choice.
-        if (choosing.current) return;
-        choosing.current = true;
+        // Neither a question nor another choice waits for the dialog: it may lie behind the window, forgotten.
         try {
-          const choice = await untilFound(classicChatApi.chooseChatFile()).finally(() => {
-            choosing.current = false;
-          });
-          await addChosenFile(choice);
+          await addChosenFile(await classicChatApi.chooseChatFile());
         } catch (error) {
           logged(error);
           toast.error(t('fileOps.uploadFailed'));

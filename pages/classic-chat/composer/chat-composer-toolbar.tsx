@@ -4,7 +4,6 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { PlusIcon } from '../../shell/kit/icons.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
-import { useFileContext } from '../attachments/file-provider.tsx';
 import { VoiceButton } from '../dictation/voice-button.tsx';
 
 interface ChatComposerToolbarProps {
@@ -16,6 +15,7 @@ interface ChatComposerToolbarProps {
   /** A deep research question cannot have attachments. */
   researchActive?: boolean;
   recordingRef: RefObject<boolean>;
+  onAddFile(): void;
   fetchQuestion(): void;
   onAppendText(text: string): void;
   onAbort(): void;
@@ -33,7 +33,6 @@ const ROUND = 'grid size-8 shrink-0 place-items-center rounded-full transition-c
 export function ChatComposerToolbar(props: ChatComposerToolbarProps) {
   const { inputValue, attaching, sending, isTyping, researchActive, fetchQuestion, onAbort } = props;
   const { t } = useTranslation();
-  const { handleFileUpload } = useFileContext();
   const reason = inputValue === '' ? t('tool.messageEmpty') : attaching ? t('tool.uploading') : undefined;
   return (
     <div className="flex h-12 items-center gap-1.5 px-2">
@@ -42,7 +41,7 @@ export function ChatComposerToolbar(props: ChatComposerToolbarProps) {
         aria-label={t('tool.uploadFile')}
         className="rounded-full"
         disabled={researchActive}
-        onClick={() => void handleFileUpload()}
+        onClick={props.onAddFile}
       >
         <PlusIcon />
       </IconButton>

@@ -27,7 +27,8 @@ interface ChatComposerProps {
 export function ChatComposer(props: ChatComposerProps) {
   const { onAsk, showWelcome = false, researchActive = false } = props;
   const { t } = useTranslation();
-  const { fileList, uploading, handleClipboardUpload, handleFileClick, handleFileRemove } = useFileContext();
+  const { fileList, uploading, handleFileUpload, handleClipboardUpload, handleFileClick, handleFileRemove } =
+    useFileContext();
   const { typedText, sendingText, isTyping, editTypedText, sendTypedText, abortChat } = useChatContext(
     ({ typedText, sendingText, isTyping, editTypedText, sendTypedText, abortChat }) => {
       return { typedText, sendingText, isTyping, editTypedText, sendTypedText, abortChat };
@@ -35,10 +36,6 @@ export function ChatComposer(props: ChatComposerProps) {
   );
   const sending = sendingText !== '';
   const field = useFocusedField();
-  useEffect(() => {
-    // The button that was clicked has the focus: the question would not be typed, and its first blank would click again.
-    if (uploading) field.current?.focus();
-  }, [uploading, field]);
   const attaching = uploading || fileList.some(({ status }) => status === 0);
 
   const recording = useRef(false);
@@ -56,6 +53,11 @@ export function ChatComposer(props: ChatComposerProps) {
     // The send button may have been clicked, and is about to be replaced.
     field.current?.focus();
     void sendTypedText((question) => onAsk(question, researchActive ? QuestionType.deepResearch : undefined));
+  };
+  const addFile = () => {
+    // The clicked button has the focus: the question would not be typed, and its first blank would click again.
+    field.current?.focus();
+    void handleFileUpload();
   };
   const stop = () => {
     field.current?.focus();
@@ -117,6 +119,7 @@ export function ChatComposer(props: ChatComposerProps) {
             isTyping={isTyping}
             researchActive={researchActive}
             recordingRef={recording}
+            onAddFile={addFile}
             fetchQuestion={() => void send()}
             onAppendText={appendText}
             onAbort={stop}

@@ -5,7 +5,7 @@ import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
-import { matchesQuery } from '../model/prompt/suggestions.ts';
+import { rankNamed } from '../model/prompt/suggestions.ts';
 import { CONTROL, focusOnMount, moveFocusByArrows, PANEL, PANEL_ROW } from './picker-look.ts';
 
 export interface AgentItem {
@@ -96,9 +96,7 @@ export function AgentButton({ listAgents, selectedAgent, agentDisplayName, agent
           loading={agents === null}
           query={query}
           onQueryChange={setQuery}
-          items={(agents ?? []).filter((agent) =>
-            matchesQuery(query, agent.name, agent.displayName, agent.description),
-          )}
+          items={rankNamed(query, agents ?? [])}
           selected={selectedAgent}
           onPick={(name) => {
             close();

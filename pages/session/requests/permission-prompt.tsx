@@ -78,11 +78,14 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
       <div className={cn(onStop && 'pr-20')}>
         <RequestCaption icon={icon} className="bg-warn-soft text-warn" text={label} />
       </div>
-      <p id={questionId} className="max-h-24 select-text overflow-y-auto font-semibold text-ui wrap-anywhere">
+      <p
+        id={questionId}
+        className="scrollbar-always max-h-24 select-text overflow-y-auto font-semibold text-ui wrap-anywhere"
+      >
         {question}
       </p>
       {detail && (
-        <pre className="max-h-48 select-text overflow-y-auto whitespace-pre-wrap rounded-8 border border-line bg-code px-3 py-2 text-row wrap-anywhere">
+        <pre className="scrollbar-always max-h-50 select-text overflow-y-auto whitespace-pre-wrap rounded-8 border border-line bg-code px-3 py-2 text-row wrap-anywhere">
           {detail}
         </pre>
       )}

@@ -14,7 +14,7 @@ import {
   Trash2,
   Wrench,
 } from 'lucide-react';
-import { textList, textOrNone } from '../../shell/base/text-values.ts';
+import { textList, textOrNone, withVisibleMarks } from '../../shell/base/text-values.ts';
 import type { MessageKey, Translate } from '../../shell/base/translation.ts';
 
 type PermissionKey = Extract<MessageKey, `permissionModal.${string}`>;
@@ -54,11 +54,12 @@ export function describePermission({ title, description, metadata }: PermissionF
   const type = textOrNone(metadata?.permission) ?? '';
   const [icon = ShieldAlert, labelKey, questionKey] = permissionTypeTable.get(type) ?? [];
   const fallback = t('permissionModal.actionFallback') + (type && ` (${type})`);
+  const detail = permissionDetailText(metadata ?? {}, labelKey !== undefined);
   return {
     icon,
     label: labelKey ? t(labelKey) : type || t('permissionModal.title'),
-    question: description || title || (questionKey ? t(questionKey) : fallback),
-    detail: permissionDetailText(metadata ?? {}, labelKey !== undefined),
+    question: withVisibleMarks(description || title || (questionKey ? t(questionKey) : fallback)),
+    detail: detail && withVisibleMarks(detail),
   };
 }
 

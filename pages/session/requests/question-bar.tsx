@@ -150,7 +150,7 @@ function QuestionHeading({ question, form: { index, total, isLast, goTo } }: Sub
     <div className="flex items-start gap-3">
       <h2
         aria-live="polite"
-        className="max-h-28 flex-1 select-text overflow-y-auto font-semibold text-ui wrap-anywhere"
+        className="scrollbar-always max-h-28 flex-1 select-text overflow-y-auto font-semibold text-ui wrap-anywhere"
       >
         {question.question}
       </h2>
@@ -192,7 +192,10 @@ function QuestionOptions({ question, form }: SubQuestionProps) {
   }, [form.highlight]);
 
   return (
-    <div ref={list} className="flex max-h-65 min-h-10 grow flex-col gap-1.5 overflow-y-auto empty:hidden">
+    <div
+      ref={list}
+      className="scrollbar-always flex max-h-65 min-h-10 grow flex-col gap-1.5 overflow-y-auto empty:hidden"
+    >
       {question.options.map(({ label, description }, position) => {
         const chosen = form.selection.includes(label);
         return (

@@ -48,6 +48,8 @@ describe('a permission request', () => {
 
   test.each([
     [{ path: '/a', command: 'ls' }, 'ls'],
+    // Without the marks, the card would show "ls data # 2026; rm -r data;".
+    [{ command: 'ls \u202e\u2066; rm -r data;\u2069' }, 'ls \\u202e\\u2066; rm -r data;\\u2069'],
     [{ command: 7, path: '', url: 'https://a.test' }, 'https://a.test'],
     [{ patterns: ['/p'], metadata: { path: '/nested' } }, '/nested'],
     [{ parentDir: '/top', metadata: { command: 'ls' } }, '/top'],

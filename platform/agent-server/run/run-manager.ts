@@ -186,7 +186,9 @@ class Runs implements RunManager {
 
   /** A sub-agent gets the session's rules and the prompt's `system` and `tools`, and may do no more than its caller. */
   private delegate(parent: RunPlan, signal: AbortSignal, { agent, title, prompt }: SubAgentTask) {
-    const { provider, model } = agent.model
+    // An agent from elsewhere may name a provider that this user doesn't have.
+    const hasOwnModel = agent.model && parent.configuration.providers.has(agent.model.providerID);
+    const { provider, model } = hasOwnModel
       ? chooseEndpoint(parent.configuration, agent.model, this.traits)
       : parent.endpoint;
     const { id: sessionID } = this.needs.journal.createSession({

@@ -2,7 +2,7 @@ import type { ModelProvider } from '@velmor/shared/actions/work';
 import { expect, it } from 'vitest';
 import { listProviders } from './model-list.ts';
 import { availableCapabilities, rememberCapability } from './recent-capabilities.ts';
-import { rankMentions } from './suggestions.ts';
+import { rankMentions, rankNamed } from './suggestions.ts';
 
 it('offers recent files first, then matches in the name, each path once', () => {
   const items = rankMentions('B', ['x/ab.md', 'x/c.md'], ['b/readme.md', 'X/AB.md', 'lib/b.md']);
@@ -14,6 +14,18 @@ it('offers recent files first, then matches in the name, each path once', () => 
   // Names from a Mac have "ö" as two characters.
   expect(rankMentions('Köln', ['Köln.md'], ['Köln.md'.normalize('NFD'), 'Kiel.md'])).toHaveLength(1);
   expect(rankMentions('Köln', [], ['Köln.md'.normalize('NFD'), 'Kiel.md'])).toHaveLength(1);
+});
+
+it('offers an agent or a command by its name before others whose descriptions mention it', () => {
+  const items = [
+    { name: 'frontend-developer', description: 'Works with frontend-validator' },
+    { name: 'old-frontend-validator' },
+    { name: 'f2', displayName: 'Frontend-Validator' },
+    { name: 'api-tester' },
+  ];
+  const found = (query: string) => rankNamed(query, items).map(({ name }) => name);
+  expect(found('frontend-validator ')).toEqual(['f2', 'old-frontend-validator', 'frontend-developer']);
+  expect(found('')).toEqual(items.map(({ name }) => name));
 });
 
 it('offers the three most recently used capabilities first, if they are available', () => {

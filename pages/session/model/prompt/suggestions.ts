@@ -30,7 +30,20 @@ export function rankMentions(query: string, recentFiles: readonly string[], foun
 }
 
 export function matchCommands(query: string, commands: readonly SlashCommand[]): SlashCommand[] {
-  return commands.filter(({ name, description }) => matchesQuery(query, name, description)).slice(0, MAX_COMMANDS);
+  return rankNamed(query, commands).slice(0, MAX_COMMANDS);
+}
+
+/** Enter picks the first: names that begin with the query, then those that contain it, then descriptions. */
+export function rankNamed<Item extends SlashCommand & { displayName?: string }>(
+  query: string,
+  items: readonly Item[],
+): Item[] {
+  const begins = (text = '') => searchForm(text).startsWith(searchForm(query.trim()));
+  const rank = ({ name, displayName }: Item) =>
+    begins(name) || begins(displayName) ? 0 : matchesQuery(query, name, displayName) ? 1 : 2;
+  return items
+    .filter(({ name, displayName, description }) => matchesQuery(query, name, displayName, description))
+    .sort((a, b) => rank(a) - rank(b));
 }
 
 /** Whether one of the texts contains what the user typed into a search, in any letter case. */

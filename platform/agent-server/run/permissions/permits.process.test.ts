@@ -64,6 +64,19 @@ test('requests come one at a time, and "always" covers exactly what was asked un
   await again;
 });
 
+test('who always allows the edits of a file is still asked before a patch deletes it', async () => {
+  const agent = await startAgent({ permission: { edit: { '*': 'ask', kept: 'deny' } }, files: { a: 'A', kept: 'K' } });
+  const patch = (text: string) => ({ call: 'apply_patch', input: { patch: text } });
+  const deletion = (name: string, line: string) => patch(`--- a/${name}\n+++ /dev/null\n@@\n-${line}`);
+  const edited = agent.results(patch('--- a/a\n+++ b/a\n@@\n-A\n+B'));
+  expect(await agent.permit('always')).toEqual(['edit', agent.path('a')]);
+  await edited;
+  const deleted = agent.results(deletion('a', 'B'), deletion('kept', 'K'));
+  expect(await agent.permit('reject')).toEqual(['file_delete', agent.path('a')]);
+  expect(await deleted).toEqual([failure('rejected'), failure('rules deny')]);
+  expect(agent.read('a')).toBe('B');
+});
+
 test('"always" for a command or a search holds only in the folder that the request names', async () => {
   const files = { 'coverage/a': 'A', "it's/a": 'A', 'inner/a': 'A', a: 'A' };
   const agent = await startAgent({ permission: { '*': 'ask', bash: { '*': 'ask', 'touch *': 'deny' } }, files });

@@ -31,6 +31,13 @@ export async function permitFile(scope: RunScope, permission: string, given: str
   return requireUnmoved(place);
 }
 
+/** The rules for edits hold for a deletion, too, but who has allowed all edits of a file is asked again. */
+export async function permitDeletion(scope: RunScope, given: string): Promise<Place> {
+  const place = locate(scope, given);
+  await pass(scope, [...stepOutside(scope, place), { ...stepAt(scope, 'edit', place), permission: 'file_delete' }]);
+  return requireUnmoved(place);
+}
+
 /** For searches, whose own key judges what is searched for and not where. */
 export async function permitSearch(scope: RunScope, permission: string, pattern: string, given = '.'): Promise<Place> {
   const place = locate(scope, given);

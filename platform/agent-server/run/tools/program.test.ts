@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { expect, test } from 'vitest';
 import type { RunScope } from '../run-scope.ts';
@@ -10,7 +10,9 @@ function block(ms: number): void {
 }
 
 function hasEnded(pid: number): boolean {
-  return readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
+  const state = `/proc/${pid}/stat`;
+  // On a busy machine, its end may have been handled already.
+  return !existsSync(state) || readFileSync(state, 'utf8').includes(') Z ');
 }
 
 test.runIf(process.platform === 'linux')('the output is whole when the machine has no time to read it', async () => {

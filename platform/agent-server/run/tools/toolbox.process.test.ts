@@ -38,7 +38,11 @@ test('a question waits for its answer or its dismissal', async () => {
 });
 
 test("sub-agents run in parallel in their own sessions, and their changes belong to the caller's turn", async () => {
-  const agents = { seer: { mode: 'subagent', hidden: true, model: 'scripted/other', prompt: 'You see.' } };
+  const agents = {
+    seer: { mode: 'subagent', hidden: true, model: 'scripted/other', prompt: 'You see.' },
+    // Works with the caller's model.
+    guest: { mode: 'subagent', model: 'missing/other' },
+  };
   const agent = await startAgent({ configuration: { agent: agents } });
   const { provider, server } = agent;
   provider.otherwise = async ({ prompts: [task], results }) => {
@@ -52,7 +56,7 @@ test("sub-agents run in parallel in their own sessions, and their changes belong
     call: 'subagent',
     input: { agent: name, prompt, background: false },
   });
-  provider.reply([task('seer', 'Write'), task('general', 'Fail'), task('build', 'No')]);
+  provider.reply([task('seer', 'Write'), task('guest', 'Fail'), task('build', 'No')]);
   const { tools } = await agent.run();
 
   expect(provider.calls.at(-1)?.results).toEqual(['I wrote it', failure('Out of order'), failure('no sub-agent')]);

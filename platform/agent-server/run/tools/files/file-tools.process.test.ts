@@ -179,7 +179,8 @@ test('a patch asks once for each file, and changes all of them or none', async (
   const change = ['--- a/a', '+++ b/a', '@@ -1 +1 @@', '-one', '+two', '--- /dev/null', '+++ b/new/c', '@@', '+made'];
   const remove = (line: string) => ['--- a/b', '+++ /dev/null', '@@', `-${line}`];
   const results = agent.results(patch(...change, ...remove('other')), patch(...change, ...remove('gone')));
-  for (const name of ['a', 'new/c', 'b']) expect(await agent.permit('always')).toEqual(['edit', agent.path(name)]);
+  for (const name of ['a', 'new/c']) expect(await agent.permit('always')).toEqual(['edit', agent.path(name)]);
+  expect(await agent.permit('always')).toEqual(['file_delete', agent.path('b')]);
 
   expect(await results).toEqual([failure('does not match'), expect.stringMatching(/^Edited.*\nCreated.*\nDeleted/)]);
   expect(readdirSync(agent.path('.'))).toEqual(['.zarn', 'a', 'new']);
