@@ -356,6 +356,8 @@ export interface PageViewEvents {
   'print-refused': undefined;
   /** The page has told this to somebody who is using it, in a box that a view doesn't show. */
   alerted: { text: string };
+  /** A script wanted to close the page's window, mostly because its task is done. A view stays open. */
+  'close-refused': undefined;
   destroyed: undefined;
 }
 

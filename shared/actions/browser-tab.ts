@@ -50,6 +50,8 @@ export interface BrowserEventPayloads {
   'print-refused': NoPayload;
   /** The page says this to the user, for example what is missing in a form. */
   'page-alerted': { text: string };
+  /** The page wanted to close its window, for example after a sign-in. */
+  'close-refused': NoPayload;
   /** The page wants to open this address in a new window. In its place, text that the user has typed would be lost. */
   'new-window': { url: string };
   /** A page of this machine wanted a window that it fills itself, for example with what it prints. */

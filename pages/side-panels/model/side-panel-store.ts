@@ -157,6 +157,7 @@ export class SidePanelStore {
     if (event.type === 'page-alerted' && own) {
       showHudToast(i18n.t('halden.browser.pageSays', event.payload), ALERT_VISIBLE_MS);
     }
+    if (event.type === 'close-refused' && own) showHudToast(i18n.t('halden.browser.closeRefused'));
     if (event.type === 'window-refused' && own) showHudToast(i18n.t('halden.browser.windowRefused'));
     if (event.type === 'file-saved' && own) showHudToast(i18n.t('halden.browser.fileSaved', event.payload));
     if (event.type === 'tab-session-bound') {

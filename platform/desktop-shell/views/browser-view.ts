@@ -13,6 +13,8 @@ import { ViewScreen } from './view-screen.ts';
 import { ViewWindow } from './view-window.ts';
 
 /** How the browser says that a script's page has left or died before the script was done. */
+/** The browser closes only windows that a page has opened. It tells others with this warning. */
+const CLOSE_REFUSED = /^Scripts may close only/;
 const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
 /** The positions of width and height in a PNG file. */
 const PNG_WIDTH_AT = 16;
@@ -176,6 +178,9 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
       if (type === 'alert' && this.navigation?.isBeingUsed()) this.emit('alerted', { text: message });
     });
+    session.on('Log.entryAdded', ({ entry: { text } }) => {
+      if (CLOSE_REFUSED.test(text) && !this.destroyed) this.emit('close-refused');
+    });
     const window = new ViewWindow(target);
     const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', url));
     frames.on('new-window', ({ address }) => {
@@ -202,6 +207,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       // Needed only for the reasons of failed loads, and to know what a page sends.
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       screen.setUp(),
+      session.send('Log.enable'),
     ]);
     const navigation = new ViewNavigation(target, (name, event) => {
       if (name === 'did-navigate') screen.forgetUserAct();

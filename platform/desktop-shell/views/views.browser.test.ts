@@ -693,6 +693,14 @@ test('what a page tells its user in a box is reported', async () => {
   expect(await alerted).toEqual({ text: 'Too short' });
 });
 
+test('a page that wants to close its window is reported, and stays', async () => {
+  const view = await openView();
+  const refused = nextEvent(view, 'close-refused');
+  await view.runScript('close()');
+  await refused;
+  expect(await view.runScript('document.title')).toBe('表单');
+});
+
 test('an empty window gets the address that the page sets soon after opening it', async () => {
   const { page, view } = await embedView();
   for (const [delay, path] of [

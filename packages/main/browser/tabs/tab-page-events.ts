@@ -5,9 +5,9 @@ import { isFileUrl } from './local-file-check.ts';
 
 /** The engine's code for a load that was stopped or replaced by another. */
 export const ABORTED_LOAD = -3;
-/** The host's own load may go where a page's may not ("view-source:file:…"), so a page chooses only among these. */
 /** The notice has room for a few sentences. */
 const MAX_ALERT_LENGTH = 500;
+/** The host's own load may go where a page's may not ("view-source:file:…"), so a page chooses only among these. */
 const POPUP_ADDRESS = /^(https?|blob):/i;
 /** A local file, or a server on this machine: what the agent makes for the user. */
 const PAGE_OF_THIS_MACHINE = /^(file:|https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?\/)/i;
@@ -64,6 +64,9 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     page.on('print-refused', () => send(tab, 'print-refused', {})),
     page.on('alerted', ({ text }) => {
       if (!isAgentActing()) send(tab, 'page-alerted', { text: text.slice(0, MAX_ALERT_LENGTH) });
+    }),
+    page.on('close-refused', () => {
+      if (!isAgentActing()) send(tab, 'close-refused', {});
     }),
     page.on('did-start-loading', () => {
       tab.isLoading = true;

@@ -11,6 +11,7 @@ export const browser: Translated<typeof zh> = {
   downloadRefused: 'Files can\'t be downloaded here. Use "Open in external browser" above the page.',
   pageSays: 'The page says: {{text}}',
   printRefused: 'Pages can\'t be printed here. Use "Open in external browser" above the page.',
+  closeRefused: 'The page wants to close its window. Go back, or close its tab.',
   windowRefused: 'Pages can\'t open new windows here. Use "Open in external browser" above the page.',
   fileSaved: 'File saved: {{path}}',
   loading: 'Loading...',

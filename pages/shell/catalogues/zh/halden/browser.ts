@@ -8,6 +8,7 @@ export const browser = {
   downloadRefused: '这里不能下载文件，请点击页面上方的“在外部浏览器打开”。',
   pageSays: '网页提示：{{text}}',
   printRefused: '这里不能打印，请点击页面上方的“在外部浏览器打开”。',
+  closeRefused: '网页想关闭它的窗口。请点击“后退”，或关闭这个标签页。',
   windowRefused: '这里不能打开新窗口，请点击页面上方的“在外部浏览器打开”。',
   fileSaved: '文件已保存：{{path}}',
   loading: '加载中...',
