@@ -13,9 +13,9 @@ import { ViewScreen } from './view-screen.ts';
 import { ViewWindow } from './view-window.ts';
 
 /** How the browser says that a script's page has left or died before the script was done. */
+const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
 /** The browser closes only windows that a page has opened. It tells others with this warning. */
 const CLOSE_REFUSED = /^Scripts may close only/;
-const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
 /** The positions of width and height in a PNG file. */
 const PNG_WIDTH_AT = 16;
 const PNG_HEIGHT_AT = 20;

@@ -22,9 +22,9 @@ const LITERAL_ASTERISK = anyOf(
   // "*.jpg、*.png"
   /\*(?=\.[a-z\d])/u,
 );
-/** Behind one of these, a single asterisk mostly multiplies or hides a part of a name, as in "长*宽*高" and "王*明、李*华". */
 /** "I had __1__ friends" */
 const NUMBERED_BLANK = /_{2,}[(（]?\d{1,2}[)）]?_{2,}/uy;
+/** Behind one of these, a single asterisk mostly multiplies or hides a part of a name, as in "长*宽*高" and "王*明、李*华". */
 const END_OF_WORD = /[\p{L}\p{N}\p{So}°)）\]】}%％`]/u;
 const ITALICS_WITHIN_WORD = anyOf(
   // "2*n* = 46", "Δ*G*"
