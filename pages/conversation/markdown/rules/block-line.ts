@@ -9,3 +9,12 @@ export function lineText(state: StateBlock, line: number): string {
 export function leavesContainer(state: StateBlock, line: number): boolean {
   return !state.isEmpty(line) && (state.sCount[line] ?? 0) < state.blkIndent;
 }
+
+export function pushParagraph(state: StateBlock, startLine: number, lines: readonly string[]): void {
+  state.line = startLine + lines.length;
+  state.push('paragraph_open', 'p', 1).map = [startLine, state.line];
+  const text = state.push('inline', '', 0);
+  text.content = lines.join('\n');
+  text.children = [];
+  state.push('paragraph_close', 'p', -1);
+}

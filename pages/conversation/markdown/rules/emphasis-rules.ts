@@ -26,6 +26,8 @@ const LITERAL_ASTERISK = anyOf(
 const NUMBERED_BLANK = /_{2,}[(（]?\d{1,2}[)）]?_{2,}/uy;
 /** Behind one of these, a single asterisk mostly multiplies or hides a part of a name, as in "长*宽*高" and "王*明、李*华". */
 const END_OF_WORD = /[\p{L}\p{N}\p{So}°)）\]】}%％`]/u;
+/** Also within italics: "0.5g*3次", "不含税价*1.13" */
+const PRODUCT = /(?:\d[a-z]{0,2}|[\p{Script=Han}%）)])\*[\d¥$]$/iu;
 const ITALICS_WITHIN_WORD = anyOf(
   // "2*n* = 46", "Δ*G*"
   /(?<=[\d\p{Script=Greek}])\*\p{L}{1,2}\*(?![\p{L}\d(])/u,
@@ -54,7 +56,7 @@ export function emphasis(parser: Parser): void {
         const hidesText = run.length > 3 && (/\d\d/.test(before + after) || !this.isInBold());
         if (hidesText || isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
         if (!beginsMarkup(this.src, start, run.length)) run.can_open = false;
-        if (run.length === 1) return this.singleAsterisk(run, before + after);
+        if (run.length === 1) return this.singleAsterisk(run, start);
       }
       if (this.src.charAt(start) === '_') {
         return isAt(NUMBERED_BLANK, this.src, start) ? { ...run, can_open: false } : withoutBlanks(run, before, after);
@@ -80,10 +82,11 @@ export function emphasis(parser: Parser): void {
       return isBold;
     }
 
-    private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run, around: string): Run {
+    private singleAsterisk<Run extends { can_open: boolean; can_close: boolean }>(run: Run, start: number): Run {
       // One that can only close must not close half of a bold text's "**".
       const hasOpener = this.delimiters.some(({ marker, length, open }) => marker === ASTERISK && length !== 2 && open);
-      return { ...run, can_close: run.can_close && (run.can_open || hasOpener) && !/\d\d/.test(around) };
+      const multiplies = PRODUCT.test(this.src.slice(Math.max(start - 3, 0), start + 2));
+      return { ...run, can_close: run.can_close && (run.can_open || hasOpener) && !multiplies };
     }
   };
 }

@@ -1,6 +1,6 @@
 import type { MarkdownIt as Parser, StateBlock } from 'markdown-it';
 import { isOpenableAddress } from '../local-address.ts';
-import { leavesContainer, lineText } from './block-line.ts';
+import { leavesContainer, lineText, pushParagraph } from './block-line.ts';
 import { settingsOf } from './render-settings.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
@@ -81,12 +81,7 @@ function sourceList(state: StateBlock, startLine: number, endLine: number): bool
   const sources: string[] = [];
   let line = startLine;
   while (line < endLine && isSource(line)) sources.push(lineText(state, line++));
-  state.push('paragraph_open', 'p', 1).map = [startLine, line];
-  const text = state.push('inline', '', 0);
-  text.content = sources.join('\n');
-  text.children = [];
-  state.push('paragraph_close', 'p', -1);
-  state.line = line;
+  pushParagraph(state, startLine, sources);
   return true;
 }
 

@@ -184,6 +184,10 @@ test.each([
   ['手机号 **138****5678** 已绑定，增长为*12.5%*，在*2024年*', ['138****5678', '12.5%', '2024年']],
   ['I had __1__ friends and __(2)__ cats, ___4___ happy, __2024__', ['2024']],
   ['甲方：___（身份证号：___），___重要___', ['重要', '重要']],
+  [
+    '*注：按每人120元*35人估算*，*每次0.5g*3次*，*不含税价*1.13*',
+    ['注：按每人120元*35人估算', '每次0.5g*3次', '不含税价*1.13'],
+  ],
   ['单价*数量*(1-折扣)，=B2*C2*D2，S=a*b*sin(C)/2，(a+b)*c*d，*甲*，a **b**', ['甲', 'b']],
 ])('the marked words of %j, which has no spaces around them', (source, words) => {
   expect(texts(render(source), 'strong, em, s')).toEqual(words);
@@ -210,6 +214,17 @@ test('only addresses with a scheme become links, and file addresses stay as writ
   expect(render('https://a.com/%E4%B8%AD%20b').textContent.trim()).toBe('https://a.com/中%20b');
   const addresses = Array.from(root.querySelectorAll('a'), (link) => link.getAttribute('href'));
   expect(addresses).toEqual(['https://a.com/%E4%B8%AD', 'file:///tmp/中%.md']);
+});
+
+test.each([
+  ['期初 10,000\n+ 收入 5,000\n- 支出 3,000\n= 期末 12,000', 0],
+  ['a\n\n* p < 0.05, ** p < 0.01, *** p < 0.001', 0],
+  ['+ quick\n+ small', 2],
+  ['- a\n  + b\n- **c** d\n*   **e** f', 4],
+])('signs with a meaning are shown in %j', (source, items) => {
+  const root = render(source);
+  expect(root.querySelectorAll('li')).toHaveLength(items);
+  if (items === 0) expect(root.textContent.replaceAll(/\s+/g, ' ').trim()).toBe(source.replaceAll(/\s+/g, ' '));
 });
 
 test.each([

@@ -13,6 +13,7 @@ import { math } from './math-rules.ts';
 import { pictures } from './picture-rule.ts';
 import { pipeTables } from './pipe-table-rule.ts';
 import type { MarkdownRenderSettings } from './render-settings.ts';
+import { signs } from './sign-rule.ts';
 import { unfinishedText } from './unfinished-text.ts';
 
 /**
@@ -52,6 +53,7 @@ function createParser(): Parser {
   const parser = new MarkdownIt({ html: false, linkify: true, breaks: true })
     .use(links)
     .use(emphasis)
+    .use(signs)
     .use(comparisons)
     .use(codeBlocks)
     .use(pipeTables)
