@@ -39,8 +39,8 @@ export async function runJobNow(workspaceId: string, id: string): Promise<void> 
 }
 
 export async function toggleJob(job: CronJob, enabled: boolean): Promise<boolean> {
-  const moment = momentOfOneTimeJob(job);
-  if (enabled && moment && moment.getTime() <= Date.now()) {
+  const end = momentOfOneTimeJob(job)?.getTime() ?? job.validUntil;
+  if (enabled && end && end <= Date.now()) {
     toast.warning(i18n.t('halden.automations.proposal.unsupported.schedule'));
     return false;
   }

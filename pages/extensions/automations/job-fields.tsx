@@ -6,7 +6,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { distinctWorkspaceName } from '../../work-area/model/workspace-labels.ts';
-import { changeSchedule, type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
+import { changeTimes, type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
 import { DATE_FORMATS, ScheduleEditor, typedText } from './schedule-editor.tsx';
 
 const MAX_NAME_LENGTH = 60;
@@ -57,7 +57,7 @@ export function JobFields(props: FieldsProps & { isProposal: boolean; hasSwitch:
               value={form.schedule}
               onChange={(schedule) =>
                 // The short form does not show the range, so it must not limit a schedule that the user has changed.
-                onChange({ ...changeSchedule(form, schedule), ...(isProposal && { range: NO_RANGE }) })
+                onChange(changeTimes(form, { schedule, ...(isProposal && { range: NO_RANGE }) }))
               }
               unreadable={form.unreadableTime}
               onTyped={(readable) => onChange({ unreadableTime: !readable })}
@@ -151,18 +151,20 @@ function RangeField({ form, onChange }: FieldsProps) {
     const field = [...currentTarget.querySelectorAll('input')].indexOf(target);
     const unreadable = value !== '' && !dayjs(value, DATE_FORMATS, true).isValid();
     onChange({ unreadableDates: replaced(unreadableDates, field, unreadable) });
-    if (value === '') onChange({ range: replaced(range, field, null) });
+    if (value === '') onChange(changeTimes(form, { range: replaced(range, field, null) }));
   }
 
   function takeShortDate({ target }: FocusEvent<HTMLElement>, field: number) {
     const date = target instanceof HTMLInputElement ? dayjs(target.value, DATE_FORMATS, true) : null;
-    if (date?.isValid() && !date.isSame(range[field], 'day')) onChange({ range: replaced(range, field, date) });
+    if (date?.isValid() && !date.isSame(range[field], 'day'))
+      onChange(changeTimes(form, { range: replaced(range, field, date) }));
   }
 
   /** A field keeps its text until it gets another date. */
   function onPick(picked: JobForm['range']) {
     const isSame = (field: number) => picked[field]?.valueOf() === range[field]?.valueOf();
-    onChange({ range: picked, unreadableDates: [unreadableDates[0] && isSame(0), unreadableDates[1] && isSame(1)] });
+    const unreadable: JobForm['unreadableDates'] = [unreadableDates[0] && isSame(0), unreadableDates[1] && isSame(1)];
+    onChange({ ...changeTimes(form, { range: picked }), unreadableDates: unreadable });
   }
 
   return (
@@ -184,7 +186,7 @@ function RangeField({ form, onChange }: FieldsProps) {
             value={range}
             // The picker itself reports only a finished range, and would show a single date that is never saved.
             onCalendarChange={onPick}
-            onClear={() => onChange({ range: NO_RANGE, unreadableDates: [false, false] })}
+            onClear={() => onChange({ ...changeTimes(form, { range: NO_RANGE }), unreadableDates: [false, false] })}
           />
           <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
         </div>

@@ -1,6 +1,7 @@
 import type { CronJob } from '@velmor/shared/actions/cron';
+import dayjs from 'dayjs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { changeSchedule, faultOfJobForm, fillJobForm, inputOfJobForm, patchOfJobForm } from './job-form.ts';
+import { changeTimes, faultOfJobForm, fillJobForm, inputOfJobForm, patchOfJobForm } from './job-form.ts';
 import { cronToText, formatRunDuration, outputOfJob } from './run-texts.ts';
 import { cronOfJob, parseCronSchedule, scheduleToCron } from './visual-schedule.ts';
 
@@ -70,13 +71,27 @@ test('a one-time job that is over keeps its date in the form, and needs a new ti
   expect(faultOfJobForm(form)).toMatch(/unsupported.schedule/);
   const ended = { ...form, enabled: false };
   expect(faultOfJobForm(ended)).toBeUndefined();
-  expect(changeSchedule(ended, once('2027-01-29T09:00')).enabled).toBe(false);
-  expect(changeSchedule(ended, once('2028-01-30T09:00')).enabled).toBe(true);
+  expect(changeTimes(ended, { schedule: once('2027-01-29T09:00') }).enabled).toBe(false);
+  expect(changeTimes(ended, { schedule: once('2028-01-30T09:00') }).enabled).toBe(true);
   const nextYear = { ...form, schedule: once('2028-01-30T09:00') };
   expect([faultOfJobForm(nextYear), patchOfJobForm(nextYear, job)]).toMatchObject([
     undefined,
     { cron: '0 9 30 1 *', validUntil: Date.parse('2028-01-30T09:01') },
   ]);
+});
+
+test('a job whose last day is over needs another one, which switches it on again', () => {
+  const ended = fillJobForm(
+    stored({ cron: '0 9 * * *', validUntil: Date.parse('2027-01-30T23:59'), enabled: false }),
+    'a',
+  );
+  const [first] = ended.range;
+  expect(faultOfJobForm(ended)).toBeUndefined();
+  expect(faultOfJobForm({ ...ended, enabled: true })).toMatch(/unsupported.schedule/);
+  const extended = { ...ended, ...changeTimes(ended, { range: [first, dayjs('2027-01-31')] }) };
+  expect([extended.enabled, faultOfJobForm(extended)]).toEqual([true, undefined]);
+  // A single run after the last day would never come.
+  expect(faultOfJobForm({ ...extended, schedule: once('2027-02-05T09:00') })).toMatch(/unsupported.schedule/);
 });
 
 test('a one-time job that was saved in another time zone is shown with the local time of its moment', () => {

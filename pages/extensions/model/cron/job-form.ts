@@ -30,6 +30,8 @@ export interface JobForm extends Pick<CronJobInput, 'source' | 'automationPropos
   unreadableDates: [boolean, boolean];
 }
 
+type Times = Pick<JobForm, 'schedule' | 'range'>;
+
 const TIMES = ['cron', 'validFrom', 'validUntil'] as const;
 
 export const NO_RANGE: JobForm['range'] = [null, null];
@@ -57,13 +59,21 @@ export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobFor
   };
 }
 
-/** A one-time job is switched off once its time is over. A new time switches it on again. */
-export function changeSchedule(form: JobForm, schedule: VisualSchedule): Pick<JobForm, 'schedule' | 'enabled'> {
-  return { schedule, enabled: form.enabled || (isOver(form.schedule) && !isOver(schedule)) };
+/** A job is switched off once its time is over. A new time switches it on again. */
+export function changeTimes(form: JobForm, change: Partial<Times>): Partial<Times> & Pick<JobForm, 'enabled'> {
+  return { ...change, enabled: form.enabled || (isOver(form) && !isOver({ ...form, ...change })) };
 }
 
-function isOver(schedule: VisualSchedule): boolean {
-  return schedule.mode === 'once' && !dayjs(schedule.datetime).isAfter(dayjs());
+function isOver({ schedule, range }: Times): boolean {
+  const now = dayjs();
+  const next = schedule.mode === 'once' ? dayjs(schedule.datetime) : now;
+  const [, last] = inOrder(range);
+  return (schedule.mode === 'once' && !next.isAfter(now)) || last?.endOf('day').isBefore(next) === true;
+}
+
+function inOrder(range: JobForm['range']): JobForm['range'] {
+  const [first, last] = range;
+  return first && last?.isBefore(first) ? [last, first] : range;
 }
 
 /** The catalogue key of what keeps the form from being saved. */
@@ -79,13 +89,13 @@ export function faultOfJobForm(form: JobForm) {
     return 'halden.automations.intervalTooLong';
   }
   // One that is over can be edited, but not switched on again without a new time.
-  return form.enabled && isOver(schedule) ? 'halden.automations.proposal.unsupported.schedule' : undefined;
+  return form.enabled && isOver(form) ? 'halden.automations.proposal.unsupported.schedule' : undefined;
 }
 
 export function inputOfJobForm(form: JobForm): CronJobInput {
   const { prompt, enabled, source, automationProposalId } = form;
   const outputPath = form.outputPath.trim();
-  const [first, last] = form.range[0] && form.range[1]?.isBefore(form.range[0]) ? form.range.toReversed() : form.range;
+  const [first, last] = inOrder(form.range);
   const { cron, validFrom, validUntil } = form.rawCron ? { cron: form.rawCron } : scheduleToCron(form.schedule);
   return {
     name: form.name.trim(),
