@@ -618,6 +618,22 @@ test('the user works in an embedded view; the agent’s input reaches the page b
   expect(await page.evaluate('[...acts].sort()')).toEqual(['keydown', 'pointerdown', 'wheel']);
 });
 
+test('a page learns of the key that begins a word of an input method, and may only then choose the field', async () => {
+  const { page, view } = await embedView();
+  await view.runScript(`{
+    document.body.innerHTML = '<input id="cell">';
+    document.onkeydown = ({ keyCode }) => keyCode === 229 && cell.focus();
+  }`);
+  await page.mouse.click(100, 200);
+  const inputMethod = await page.context().newCDPSession(page);
+  const key = { key: 'Process', code: 'KeyN', windowsVirtualKeyCode: 229 };
+  await inputMethod.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+  await inputMethod.send('Input.imeSetComposition', { text: 'n', selectionStart: 1, selectionEnd: 1 });
+  await inputMethod.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+  await inputMethod.send('Input.insertText', { text: '你' });
+  await soon(async () => expect(await view.runScript('cell.value')).toBe('你'));
+});
+
 test('a picture that is slow to encode never replaces a newer one', async () => {
   const { page, view } = await embedView();
   await page.evaluate(`element.style.cssText = 'width: 1600px; height: 1000px'`);

@@ -170,10 +170,11 @@ export class ViewSurface {
       if (!pressed.has(code)) return event.preventDefault();
       if (type === 'keyUp') pressed.delete(code);
       const withCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
-      // These come back as events of the input method and of the field.
-      if (event.isComposing || keyCode === INPUT_METHOD_KEY || UNNAMED_KEY.test(key)) return;
       const modifiers = modifiersOf(event);
       const input = { key, code, modifiers, location, windowsVirtualKeyCode: keyCode, autoRepeat: repeat };
+      // These come back as events of the input method and of the field. But a spreadsheet may open its cell at the key.
+      if (type === 'keyDown' && keyCode === INPUT_METHOD_KEY) this.send({ key: { type: 'rawKeyDown', ...input } });
+      if (event.isComposing || keyCode === INPUT_METHOD_KEY || UNNAMED_KEY.test(key)) return;
       if (type === 'keyDown' && (withCommand ? /^([cvx]|Insert)$/i.test(key) : event.shiftKey && key === 'Insert')) {
         // It comes back as an event of the clipboard.
         this.clipboardKey = { type: 'rawKeyDown', ...input };
