@@ -68,6 +68,9 @@ export class AppBrowser {
       `--host-resolver-rules=MAP ${APP_HOST} 127.0.0.1:${pageServer.port}`,
       '--autoplay-policy=no-user-gesture-required',
       '--disable-pinch',
+      // In a window that is smaller than the dialog, the pickers of the File System Access API end without a word. Without
+      // them, the boards use a file field.
+      '--disable-blink-features=FileSystemAccessLocal',
       // The pages keep unsent text in their local storage. By default, Chromium writes it to the disk once a minute at most.
       '--enable-aggressive-domstorage-flushing',
       // Hides the bubble with a link's address.
