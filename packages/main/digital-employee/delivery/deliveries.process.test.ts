@@ -158,6 +158,17 @@ test('the changes that the user asks for after the report of a research task are
   expect(await run('Done as suggested.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
 });
 
+test('without an origin, no unpushed commit holds back the changes after a report', async () => {
+  const { write, run, inWorktree } = await runningItem('A', 'RESEARCH');
+  await run('解决方案：a');
+  inWorktree('remote', 'remove', 'origin');
+  write('fix');
+  expect(await run('Done as suggested.')).toMatchObject({
+    status: 'MR_PENDING',
+    error: expect.stringContaining('origin'),
+  });
+});
+
 test.each(['RESEARCH', 'AUTO'] as const)(
   'a report (%s) may be new files, which are delivered once the user wants them committed',
   async (mode) => {

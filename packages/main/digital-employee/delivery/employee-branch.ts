@@ -5,7 +5,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
-import { isCommitOnHead } from '../project/git-worktrees.ts';
+import { hasOrigin, isCommitOnHead } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 
 const LIMITS = { timeoutMs: 120_000, maxOutputBytes: 64 * 1024 * 1024 };
@@ -79,26 +79,27 @@ export async function returnToBranch(worktree: string, { branchName }: WorkItem)
 }
 
 /**
- * The user's branch whose unpushed commits the employee has merged into its own work. They would be published with it.
- * Of those that the item has started from, the user knows.
+ * The user's branch whose unpushed commits the item's branch contains. They would be published with it. Those that it has
+ * started from don't count, because the start asks the user about them. That of a research task doesn't.
  */
 export async function findPrivateBranch(worktree: string, item: WorkItem): Promise<string | undefined> {
-  const { branchName, detail } = item;
-  if (!branchName || !detail.baseCommitSha) return undefined;
+  const { branchName, deliveryMode, sourceBranch, detail } = item;
+  const { baseCommitSha } = detail;
+  if (!branchName || !baseCommitSha) return undefined;
   // The log of HEAD is lost with a deleted worktree, that of the branch is not.
   const moves = [...(await readMoves(worktree, 'HEAD')), ...(await readMoves(worktree, LOCAL + branchName))];
-  const excluded = [detail.baseCommitSha];
-  const foreign = await listForeignCommits(worktree, moves, excluded, '--not', '--remotes');
+  const isUnknown = deliveryMode === 'RESEARCH' && (await hasOrigin(worktree));
+  const known = isUnknown ? [] : [baseCommitSha];
+  const foreign = await listForeignCommits(worktree, moves, known, '--not', '--remotes');
   if (foreign.length === 0) return undefined;
   const others = ['--not', '--remotes', `--exclude=${branchName}`, '--branches'];
-  const onNoOther = new Set(await listForeignCommits(worktree, moves, excluded, ...others));
+  const onNoOther = new Set(await listForeignCommits(worktree, moves, [baseCommitSha], ...others));
   const commit = foreign.find((each) => !onNoOther.has(each));
   if (!commit) return undefined;
   const refs = await runGit(worktree, ['for-each-ref', '--format=%(refname)', `--contains=${commit}`, LOCAL], LIMITS);
-  return refs
-    .split('\n')
-    .map(branchOf)
-    .find((name) => name !== branchName);
+  const names = refs.split('\n').map(branchOf);
+  // After the user has amended a commit, its first version is only on the item's branch.
+  return names.find((name) => name !== branchName) ?? (sourceBranch || 'HEAD');
 }
 
 /**

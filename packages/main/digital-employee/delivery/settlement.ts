@@ -191,7 +191,7 @@ export class Settlement {
       delivery.kind === 'CODE' && item.status === 'SETTLING' && (await findPrivateBranch(worktreePath, item));
     if (privateBranch) {
       throw new UndeliverableError(
-        `任务分支包含本地分支 ${privateBranch} 未推送的提交，交付会将其公开。请先推送该分支，或由员工从任务分支中移除这些提交，再继续执行`,
+        `任务分支包含本地分支 ${privateBranch} 未推送的提交，交付会将其公开。如果可以公开，请您先推送该分支再继续执行；否则请直接继续执行，由员工从任务分支中移除这些提交`,
       );
     }
     if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);

@@ -153,19 +153,26 @@ export async function createWorkItemWorktree(
 }
 
 /**
- * The question to the user before a new branch starts from this one: which commits would be published with it, because no
- * branch of origin has them. Empty when there are none.
+ * The question to the user before an item's branch starts from this one: which commits would be published with it, because
+ * no branch of origin has them. Empty when there are none.
+ * @param branch The item's branch. If it is there already, it doesn't start again.
  */
-export async function questionAboutUnpushed(repo: string, sourceBranch: string): Promise<string> {
-  const local = LOCAL_BRANCHES + sourceBranch;
-  if (!(await hasOrigin(repo)) || !(await hasRef(repo, local))) return '';
+export async function questionAboutUnpushed(
+  repo: string,
+  sourceBranch: string,
+  branch?: string | null,
+): Promise<string> {
+  if (!(await hasOrigin(repo)) || (branch && (await hasBranch(repo, branch)))) return '';
+  const source = sourceBranch || (await listGitBranches(repo)).defaultBranch;
+  const local = LOCAL_BRANCHES + source;
+  if (!(await hasRef(repo, local))) return '';
   const format = ['--no-show-signature', '--encoding=UTF-8', '--format=%h %s'];
   const log = await git(repo, 'log', ...format, local, '--not', '--remotes=origin', '--');
   if (!log) return '';
   const commits = log.split('\n');
   const more = commits.length - MAX_NAMED_COMMITS;
   return [
-    `需要您先确认：任务将从本地分支 ${sourceBranch} 开始，其中尚未推送的提交会随任务分支一起推送到 origin：`,
+    `需要您先确认：任务将从本地分支 ${source} 开始，其中尚未推送的提交会随任务分支一起推送到 origin：`,
     ...commits.slice(0, MAX_NAMED_COMMITS),
     ...(more > 0 ? [`另有 ${more} 个提交`] : []),
   ].join('\n');
@@ -264,7 +271,8 @@ async function defaultBranchOf(repo: string): Promise<string> {
   return (await hasOrigin(repo)) ? findDefaultBranch(repo) : git(repo, 'branch', '--show-current');
 }
 
-function hasOrigin(repo: string): Promise<boolean> {
+/** Whether a checkout can be published at all. */
+export function hasOrigin(repo: string): Promise<boolean> {
   return succeeds(git(repo, 'remote', 'get-url', 'origin'));
 }
 
@@ -315,6 +323,10 @@ async function clearBrokenWorktrees(repo: string, wanted: string, branch: string
     rmSync(path, { recursive: true, force: true });
     await git(repo, 'worktree', 'remove', '--force', '--force', path);
   }
+}
+
+async function hasBranch(repo: string, branch: string): Promise<boolean> {
+  return (await hasRef(repo, LOCAL_BRANCHES + branch)) || hasRef(repo, ORIGIN_BRANCHES + branch);
 }
 
 function hasRef(repo: string, ref: string): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
+import { findPrivateBranch } from '../delivery/employee-branch.ts';
 import { describeCorrection } from '../delivery/undelivered-work.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -55,7 +56,7 @@ export class WorkItemReopening {
     } finally {
       reopeningWorkItems.delete(id);
     }
-    return start.startWorkItemExecution(id);
+    return start.startWorkItemExecution(id, undefined, allowed);
   }
 
   private async openExecution(
@@ -76,7 +77,7 @@ export class WorkItemReopening {
     const reused = isReused ? await reusedBranch(previous) : { branchName: null, worktreePath: null };
     const sourceBranch = (isReused && previous?.sourceBranch) || wanted.sourceBranch;
 
-    const question = isGit && !isReused ? await preparation.questionAboutSource(requested, sourceBranch) : '';
+    const question = isGit ? await this.questionAboutUnpushed(requested, sourceBranch, reused) : '';
     const item = preparation.requireUnchanged(requested);
     const employeeContext = preparation.buildContext(item, isGit, allowed);
     requireConsent(question, allowed);
@@ -113,6 +114,19 @@ export class WorkItemReopening {
         },
       });
     });
+  }
+
+  /** What to ask before unpushed commits of the user's are published with the next branch. Empty when there are none. */
+  private async questionAboutUnpushed(item: WorkItem, sourceBranch: string, reused: Reused): Promise<string> {
+    const { branchName, worktreePath } = reused;
+    const question = await this.needs.preparation.questionAboutSource(item, sourceBranch, branchName);
+    // What a research task has started from is checked when it delivers changes.
+    if (question || !worktreePath || item.deliveryMode === 'RESEARCH') return question;
+    // The employee may have merged a branch of the user's, which has stopped its last delivery.
+    const branch = await findPrivateBranch(worktreePath, item);
+    return branch
+      ? `需要您先确认：上次分支包含本地分支 ${branch} 未推送的提交，这些提交会随任务分支一起推送到 origin`
+      : '';
   }
 
   /** Throws when a new branch would leave behind a correction of the merged work. The message says how to deliver it. */

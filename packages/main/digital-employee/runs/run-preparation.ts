@@ -91,11 +91,18 @@ export class RunPreparation {
     return item;
   }
 
-  /** What to ask before the item's new branch starts from this one. Empty when there is nothing to ask. */
-  async questionAboutSource({ workspacePathSnapshot, deliveryMode }: WorkItem, sourceBranch: string): Promise<string> {
-    // Research is not pushed.
+  /**
+   * What to ask before the item's branch starts from this one. Empty when there is nothing to ask.
+   * @param branch The item's branch, if it may be there already.
+   */
+  async questionAboutSource(
+    { workspacePathSnapshot, deliveryMode }: WorkItem,
+    sourceBranch: string,
+    branch?: string | null,
+  ): Promise<string> {
+    // A report is not pushed. Changes that follow it are checked when they are delivered.
     if (!workspacePathSnapshot || deliveryMode === 'RESEARCH') return '';
-    return questionAboutUnpushed(workspacePathSnapshot, sourceBranch);
+    return questionAboutUnpushed(workspacePathSnapshot, sourceBranch, branch);
   }
 
   /**

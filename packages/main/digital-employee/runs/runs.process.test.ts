@@ -631,6 +631,112 @@ test('commits that the user has not pushed are published with a task only after 
   await at.reaches(id, 'COMPLETED');
 });
 
+test.each([
+  ['pushed the commits', false],
+  // Their first versions are then on no branch of the user's any more.
+  ['amended and pushed the commits', true],
+])(
+  'changes that follow a report of research are delivered once the user has %s it started from',
+  async (_, isAmended) => {
+    const { repository, requests } = await hostedProject();
+    const { git } = repository;
+    vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z');
+    const started = repository.commit('private.txt');
+    vi.stubEnv('GIT_COMMITTER_DATE', undefined);
+    const at = await employeeAtWork(repository.folder);
+    const id = await at.create('RESEARCH');
+    at.model.reply(SUMMARY);
+    await at.start(id);
+    const { rootSessionId, worktreePath, branchName } = await at.reaches(id, 'COMPLETED');
+    const implement = async (file: string) => {
+      const [workspaceId, sessionId] = [at.workspaceId, rootSessionId ?? ''];
+      const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
+      at.model.reply(commit(file), SUMMARY);
+      const place = { directory: worktreePath ?? '', agent: data?.agent };
+      await at.sessions.sendPrompt(workspaceId, sessionId, 'Implement it', place);
+    };
+    const refused = { error: expect.stringMatching(/本地分支 main 未推送的提交.*请您先推送该分支再继续执行/) };
+    await implement('one.txt');
+    expect(await at.reaches(id, 'BLOCKED', 'REVIEW_REQUIRED')).toMatchObject(refused);
+
+    if (isAmended) git('commit', '--quiet', '--amend', '--message', 'Clean');
+    git('push', '--quiet');
+    if (isAmended) {
+      at.model.reply(SUMMARY);
+      await at.continue(id);
+      expect(await at.reaches(id, 'BLOCKED', 'REVIEW_REQUIRED')).toMatchObject(refused);
+    }
+    at.model.reply(...(isAmended ? [bash(`git rebase --quiet --onto origin/main ${started}`)] : []), SUMMARY);
+    await at.continue(id);
+    await at.reaches(id, 'REVIEW_REQUIRED');
+    await implement('two.txt');
+    const { latestCommitSha } = await at.reaches(id, 'REVIEW_REQUIRED');
+    expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(latestCommitSha);
+    expect(requests.git('log', '--format=%s', `main..${branchName}`)).toBe('two.txt\none.txt');
+  },
+);
+
+test('a task whose last branch is gone asks before it starts that branch again from unpushed commits', async () => {
+  const { repository, requests } = await hostedProject();
+  const { git } = repository;
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { branchName } = await at.reaches(id, 'REVIEW_REQUIRED');
+  for (const request of await requests.open()) await requests.merge(request);
+  await at.tick();
+  await at.reaches(id, 'MERGED');
+  const branches = { sourceBranch: 'main', targetBranch: 'main', branchMode: 'reuse' as const };
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
+  const reopen = (allowed?: string) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
+
+  await at.ask('digitalEmployee:cleanupWorktree', { id, workspaceId: at.workspaceId });
+  git('pull', '--quiet');
+  repository.commit('private.txt');
+  at.model.reply(SUMMARY);
+  expect(await reopen()).toMatchObject({ code: 0 });
+  await at.reaches(id, 'COMPLETED');
+
+  await at.ask('digitalEmployee:cleanupWorktree', { id, workspaceId: at.workspaceId });
+  git('push', '--quiet', 'origin', '--delete', branchName ?? '');
+  git('branch', '--delete', '--force', branchName ?? '');
+  const refused = await reopen();
+  expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: expect.stringContaining('Add private.txt') });
+  expect(await at.item(id)).toMatchObject({ status: 'COMPLETED', executionNumber: 2 });
+  at.model.reply(commit('two.txt'), SUMMARY);
+  expect(await reopen(refused.msg)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'REVIEW_REQUIRED')).toMatchObject({ branchName, executionNumber: 3 });
+});
+
+test('a task that goes on with its last branch asks about unpushed commits that stopped the last delivery', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { rootSessionId, worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
+  vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z');
+  repository.commit('private.txt');
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined);
+  const [workspaceId, sessionId] = [at.workspaceId, rootSessionId ?? ''];
+  const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
+  at.model.reply(bash('git merge --quiet --no-edit main'), SUMMARY);
+  await at.sessions.sendPrompt(workspaceId, sessionId, 'Update', { directory: worktreePath ?? '', agent: data?.agent });
+  await at.reaches(id, 'BLOCKED');
+  for (const request of await requests.open()) await requests.close(request);
+  await at.tick();
+
+  const branches = { sourceBranch: 'main', targetBranch: 'main', branchMode: 'reuse' as const };
+  const reopening = { id, workspaceId, reason: 'Again', ...branches };
+  const refused = await at.ask('digitalEmployee:reopenWorkItem', reopening);
+  expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: expect.stringContaining('本地分支 main 未推送的提交') });
+  at.model.reply(SUMMARY);
+  const allowed = refused.msg;
+  expect(await at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed })).toMatchObject({ code: 0 });
+  await at.reaches(id, 'REVIEW_REQUIRED');
+});
+
 test('a task follows the corrected configuration of its project until it has its first prompt', async () => {
   const { repository } = await hostedProject();
   const { connection } = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
@@ -833,18 +939,25 @@ test('a checkout that is never clean blocks no task, and hides no work that was 
   expect([cleanup.code, existsSync(worktreePath ?? '')]).toEqual([0, false]);
 });
 
-test('research needs no branch at origin', async () => {
-  const { folder, bare, git } = repositoryWithOrigin('gitlab.test');
+test('research needs no branch at origin, and any other task asks again about commits since its failed start', async () => {
+  const { folder, bare, git, commit: commitFile } = repositoryWithOrigin('gitlab.test');
   rmSync(bare, { recursive: true });
   git('init', '--quiet', '--bare', bare);
   git('remote', 'set-head', 'origin', '--delete');
   git('branch', '--delete', '--remotes', 'origin/main');
   const at = await employeeAtWork(folder);
-  expect(await at.start(await at.create())).toMatchObject({
-    msg: expect.stringContaining('请先将主分支推送到 origin'),
-  });
+  const failed = await at.create();
+  expect(await at.start(failed)).toMatchObject({ msg: expect.stringContaining('请先将主分支推送到 origin') });
   const id = await at.create('RESEARCH');
   at.model.reply(SUMMARY);
   expect(await at.start(id)).toMatchObject({ code: 0 });
   expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ detail: { baseCommitSha: git('rev-parse', 'HEAD') } });
+
+  git('push', '--quiet', 'origin', 'main');
+  commitFile('private.txt');
+  const refused = await at.start(failed);
+  expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: expect.stringContaining('Add private.txt') });
+  at.model.reply(SUMMARY);
+  expect(await at.start(failed, refused.msg)).toMatchObject({ code: 0 });
+  await at.reaches(failed, 'COMPLETED');
 });

@@ -65,7 +65,7 @@ export class WorkItemStart {
     const item = await preparation.attachFeedbackLog(prepared);
 
     const place = isGit
-      ? await this.checkOut(item, expectedDirectory)
+      ? await this.checkOut(item, expectedDirectory, allowed)
       : { directory: workspaceFolder(item, expectedDirectory), branch: null };
     const directory = requireDirectory(place.directory, 'WorkItem Worktree 不存在');
     await preparation.recordPlace(item, { directory, branch: place.branch });
@@ -95,11 +95,15 @@ export class WorkItemStart {
     return preparation.existing(item.id);
   }
 
-  private async checkOut(item: WorkItem, expectedDirectory: string | undefined) {
+  private async checkOut(item: WorkItem, expectedDirectory?: string, allowed?: string) {
     const { preparation } = this.needs;
-    if (expectedDirectory && !isSamePath(expectedDirectory, expectedWorktreeBinding(item).worktreePath)) {
+    const expected = expectedWorktreeBinding(item);
+    if (expectedDirectory && !isSamePath(expectedDirectory, expected.worktreePath)) {
       throw new Error('拒绝使用非 WorkItem Worktree 目录');
     }
+    // The user may have committed since the execution was opened, for example after a start that failed.
+    const question = await preparation.questionAboutSource(item, item.sourceBranch ?? '', expected.branchName);
+    requireConsent(question, allowed);
     const { path, branch } = await preparation.createWorktree(item);
     return { directory: path, branch };
   }
