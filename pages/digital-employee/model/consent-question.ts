@@ -6,6 +6,10 @@ const WORDS = [
     /^需要您先确认：任务将从本地分支 (.+) 开始，其中尚未推送的提交会随任务分支一起推送到 origin：$/m,
     'halden.digitalEmployeeText.text200',
   ],
+  [
+    /^需要您先确认：上次分支包含本地分支 (.+) 未推送的提交，这些提交会随任务分支一起推送到 origin$/m,
+    'halden.digitalEmployeeText.text204',
+  ],
   [/^另有 (\d+) 个提交$/m, 'halden.digitalEmployeeText.text201'],
   [
     /^需要您先允许该项目使用以下程序或服务（来自 \.velmor\/digital-employee\.json）：$/m,

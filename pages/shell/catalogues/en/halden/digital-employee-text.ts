@@ -207,4 +207,6 @@ export const digitalEmployeeText: Translated<typeof zh> = {
   text201: 'and {{value}} more',
   text202: 'Please allow this project to use these programs or services, named in .velmor/digital-employee.json:',
   text203: ' (reads the environment variables {{value}})',
+  text204:
+    'Please confirm: the last branch contains commits of the local branch {{value}} that have not been pushed yet. They will be pushed to origin with the task’s branch',
 };

@@ -202,4 +202,5 @@ export const digitalEmployeeText = {
   text201: '另有 {{value}} 个提交',
   text202: '需要您先允许该项目使用以下程序或服务（来自 .velmor/digital-employee.json）：',
   text203: '（读取环境变量 {{value}}）',
+  text204: '需要您先确认：上次分支包含本地分支 {{value}} 未推送的提交，这些提交会随任务分支一起推送到 origin',
 } as const;
