@@ -24,6 +24,9 @@ const LITERAL_ASTERISK = anyOf(
 );
 /** "I had __1__ friends" */
 const NUMBERED_BLANK = /_{2,}[(（]?\d{1,2}[)）]?_{2,}/uy;
+/** "__init__.py", "src/__tests__/", but not "- __width__ - in pixels" */
+const NAME_IN_CODE =
+  /(?:__(?:init|main|name|file|pycache|dirname|proto)__|__[a-z\d_]+?__(?=\.[a-z]|[/("'])|(?<=[./"'])__[a-z\d_]+?__)(?!_)/y;
 /** Behind one of these, a single asterisk mostly multiplies or hides a part of a name, as in "长*宽*高" and "王*明、李*华". */
 const END_OF_WORD = /[\p{L}\p{N}\p{So}°)）\]】}%％`]/u;
 /** Also within italics: "0.5g*3次", "不含税价*1.13" */
@@ -59,6 +62,7 @@ export function emphasis(parser: Parser): void {
         if (run.length === 1) return this.singleAsterisk(run, start);
       }
       if (this.src.charAt(start) === '_') {
+        if (run.length === 2 && isInName(this.src, start)) return { ...run, can_open: false, can_close: false };
         return isAt(NUMBERED_BLANK, this.src, start) ? { ...run, can_open: false } : withoutBlanks(run, before, after);
       }
       // A single asterisk may be a footnote's sign.
@@ -125,6 +129,14 @@ function withoutBlanks<Run extends { length: number; can_open: boolean; can_clos
 
 function anyOf(...patterns: RegExp[]): RegExp {
   return new RegExp(patterns.map(({ source }) => source).join('|'), 'uy');
+}
+
+/** Whether the underscores at this position begin or end a name such as "__init__". */
+function isInName(text: string, position: number): boolean {
+  return [position, text.lastIndexOf('__', position - 1)].some((start) => {
+    NAME_IN_CODE.lastIndex = Math.max(start, 0);
+    return NAME_IN_CODE.test(text) && position < NAME_IN_CODE.lastIndex;
+  });
 }
 
 function isAt(pattern: RegExp, text: string, position: number): boolean {

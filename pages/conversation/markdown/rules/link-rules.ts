@@ -66,6 +66,7 @@ export function links(parser: Parser): void {
     const address = String(link?.attrGet('href') ?? '');
     // Old pages leave the scheme out, so that it is their own.
     if (address.startsWith('//')) link?.attrSet('href', `https:${address}`);
+    else if (/^www\.[a-z\d-]+\.[a-z]/i.test(address)) link?.attrSet('href', `https://${address}`);
     else if (link && end && !isOpenableAddress(address, settingsOf(env).workingDir)) {
       link.attrs = [['title', address]];
       link.tag = end.tag = 'span';

@@ -182,6 +182,10 @@ test.each([
   ['尾号****1234的卡，手机138****8000；乘号用“*”表示，例如=A1*B1；带"*"的必填', []],
   ['**获奖者：张****', ['获奖者：张']],
   ['手机号 **138****5678** 已绑定，增长为*12.5%*，在*2024年*', ['138****5678', '12.5%', '2024年']],
+  [
+    '**__init__.py**, src/__tests__/a, if __name__ == "__main__", __width__ of __a b__',
+    ['__init__.py', 'width', 'a b'],
+  ],
   ['I had __1__ friends and __(2)__ cats, ___4___ happy, __2024__', ['2024']],
   ['甲方：___（身份证号：___），___重要___', ['重要', '重要']],
   [
@@ -292,6 +296,7 @@ test.each([
 
 test.each([
   ['//cdn.a.com/x', 'https://cdn.a.com/x', null],
+  ['www.a.com/x', 'https://www.a.com/x', null],
   ['tel:+49123', null, 'tel:+49123'],
   ['vscode:extension/a', null, 'vscode:extension/a'],
   ['docs/a.md', 'docs/a.md', null],
