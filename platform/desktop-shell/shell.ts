@@ -308,8 +308,9 @@ export interface PageChannel {
 export interface PageViewEvents {
   /**
    * The page is about to load another document, for any reason, including redirects. If this is prevented, it stays.
+   * `losesText`: the page has asked to warn its user, who has clicked on a link, that text would be lost.
    */
-  'will-navigate': Preventable & { url: string };
+  'will-navigate': Preventable & { url: string; losesText: boolean };
   /**
    * The page or one of its frames is about to read a local file: as a frame, an image, a script or in any other way
    * than the page's own navigation. Held back, that one request fails.
@@ -339,7 +340,7 @@ export interface PageViewEvents {
   'form-text-entered': undefined;
   /** "Back" or "forward" has led to a page whose fields get back what the user had entered. Comes after "did-navigate". */
   'text-restored': undefined;
-  /** A script of the page calls a server, or sends a message through a web socket. */
+  /** A script of the page sends data to a server, also through a web socket. */
   'server-called': undefined;
   /** The page asked for a new window, right after somebody has used it. It never gets one. */
   'new-window': { url: string };

@@ -54,6 +54,8 @@ export interface BrowserEventPayloads {
   'close-refused': NoPayload;
   /** The page wants to open this address in a new window. In its place, text that the user has typed would be lost. */
   'new-window': { url: string };
+  /** The user has clicked on a link to this address. The page has stayed, because it has text that would be lost. */
+  'leave-wanted': { url: string };
   /** A page of this machine wanted a window that it fills itself, for example with what it prints. */
   'window-refused': NoPayload;
   'render-process-gone': { reason: string; exitCode: number };

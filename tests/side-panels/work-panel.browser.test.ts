@@ -174,6 +174,26 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/three`);
 });
 
+it('asks before a link leads away from a page that warns of lost text', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply('Ready.');
+  await view.start('Browse');
+  await panel.browse(`${site.url}/wiki`, 'Wiki');
+  await panel.tabView.click();
+  await page.keyboard.type('Half a letter');
+  const question = page.getByRole('dialog', { name: '放弃已填写的内容？' });
+  const follow = () => panel.tabView.click({ position: { x: 20, y: 10 } });
+  await follow();
+  await question.getByRole('button', { name: '继续填写' }).click();
+  await question.waitFor({ state: 'detached' });
+  expect(site.visited).not.toContain('/one');
+  await follow();
+  await question.getByRole('button', { name: '放弃' }).click();
+  await panel.shows('Page one');
+});
+
 it("the keys for a new chat and a reload, pressed in a tab's page or in the composer, leave what the user has typed in another page", async () => {
   const { page, model, view } = await userWithScriptedModel();
   const site = await formSite();

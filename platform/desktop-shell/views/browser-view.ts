@@ -3,8 +3,9 @@ import { type PageTarget, scriptValue, type ThemeSource } from '../chromium/page
 import { ProtocolError } from '../chromium/protocol-client.ts';
 import { Emitter, PreventableEvent } from '../emitter.ts';
 import { reportFailure } from '../report-failure.ts';
-import type { CapturedImage, PageView, PageViewEvents } from '../shell.ts';
+import type { CapturedImage, PageView, PageViewEvents, Preventable } from '../shell.ts';
 import { ViewDebugger } from './debugger-channel.ts';
+import type { MayLoad } from './view-browser.ts';
 import type { ViewEffect } from './view-calls.ts';
 import { type DownloadFolders, ViewDownloads } from './view-downloads.ts';
 import { ViewFrames, type WantedFiles } from './view-frames.ts';
@@ -21,7 +22,7 @@ const PNG_WIDTH_AT = 16;
 const PNG_HEIGHT_AT = 20;
 
 interface ViewNeeds {
-  openPage(mayLoad: (url: string) => boolean): Promise<PageTarget>;
+  openPage(mayLoad: MayLoad): Promise<PageTarget>;
   chooseFiles(wanted: WantedFiles): Promise<string[]>;
   downloadFolders: DownloadFolders;
 }
@@ -170,19 +171,25 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   private async open(): Promise<ViewPage> {
-    const target = await this.needs.openPage((url) => this.isAllowed('will-navigate', url));
+    let hasWarned = false;
+    const target = await this.needs.openPage(({ url, method }) => {
+      const losesText = hasWarned && method === 'GET';
+      hasWarned = false;
+      return this.isAllowed('will-navigate', { url, losesText });
+    });
     const { session } = target;
     session.onEnd(() => this.endWithBrowser());
     // There may be no user to answer: accept notices, refuse questions, and always allow leaving a page.
     session.on('Page.javascriptDialogOpening', ({ type, message }) => {
       session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
+      hasWarned = type === 'beforeunload' && this.navigation?.isLeavingByItself() === true;
       if (type === 'alert' && this.navigation?.isBeingUsed()) this.emit('alerted', { text: message });
     });
     session.on('Log.entryAdded', ({ entry: { text } }) => {
       if (CLOSE_REFUSED.test(text) && !this.destroyed) this.emit('close-refused');
     });
     const window = new ViewWindow(target);
-    const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', url));
+    const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', { url }));
     frames.on('new-window', ({ address }) => {
       // Otherwise a page in the background could come to the front and receive what the user types into another one.
       if (!this.navigation?.isBeingUsed()) return;
@@ -221,7 +228,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     });
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
     const tellCall = () => this.destroyed || this.emit('server-called');
-    session.on('Network.requestWillBeSent', ({ type }) => (type === 'Fetch' || type === 'XHR') && tellCall());
+    session.on('Network.requestWillBeSent', ({ type, request: { method } }) => {
+      // What a page only reads, such as the free dates for its next step, is no sign that it has sent a text.
+      if ((type === 'Fetch' || type === 'XHR') && method !== 'GET') tellCall();
+    });
     session.on('Network.webSocketFrameSent', tellCall);
     this.navigation = navigation;
     return { target, window, navigation, screen };
@@ -235,9 +245,13 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     this.emit('destroyed');
   }
 
-  private isAllowed(question: 'will-navigate' | 'will-load-file', url: string): boolean {
-    const attempt = Object.assign(new PreventableEvent(), { url });
-    this.emit(question, attempt);
+  private isAllowed<Question extends 'will-navigate' | 'will-load-file'>(
+    question: Question,
+    request: Omit<PageViewEvents[Question], keyof Preventable>,
+  ): boolean {
+    const attempt = Object.assign(new PreventableEvent(), request);
+    // The compiler cannot see that question and request still belong together.
+    this.emit(question, ...([attempt] as never));
     return !attempt.defaultPrevented;
   }
 

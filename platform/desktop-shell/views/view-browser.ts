@@ -8,6 +8,7 @@ import type { EventPayload, ProtocolSession } from '../chromium/protocol-client.
 import { withoutOutsidePrograms } from './outside-programs.ts';
 
 type PausedRequest = EventPayload<'Fetch.requestPaused'>;
+export type MayLoad = (request: { url: string; method: string }) => boolean;
 
 /** Windows for an address of another program never load anything. */
 const POPUP_CLOSES_AFTER_MS = 1000;
@@ -38,7 +39,7 @@ export const incomingFolder = (profileFolder: string) => join(profileFolder, 'in
 export class ViewBrowser {
   private readonly partitions = new Map<string, Promise<string>>();
   /** For each of our pages, whether it may load a document. */
-  private readonly gates = new Map<string, (url: string) => boolean>();
+  private readonly gates = new Map<string, MayLoad>();
   /** The new windows that pages have asked for. */
   private readonly popups = new Set<string>();
   /** Those of which it is not known yet whether a form sends its data there. */
@@ -89,7 +90,7 @@ export class ViewBrowser {
     return browser;
   }
 
-  async openPage(partition: string, mayLoad: (url: string) => boolean): Promise<PageTarget> {
+  async openPage(partition: string, mayLoad: MayLoad): Promise<PageTarget> {
     const { client } = this.chromium;
     const browserContextId = await this.contextOf(partition);
     this.pagesBeingOpened += 1;
@@ -150,7 +151,7 @@ export class ViewBrowser {
       // the request is held until the popup is closed.
       this.keepForm(request);
       this.closePopup(frameId, request.method === 'POST' ? 0 : FORM_FOLLOWS_MS);
-    } else if (mayLoad?.(request.url) === false) {
+    } else if (mayLoad?.(request) === false) {
       this.session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else if (mayLoad && request.method === 'GET' && this.sentForms.has(request.url)) {
       this.session.post('Fetch.fulfillRequest', {

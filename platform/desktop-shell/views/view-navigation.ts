@@ -23,6 +23,8 @@ export class ViewNavigation {
   private lastUse = 0;
   /** Whether the next place is the one to which the user has gone "back" or "forward". */
   private going = false;
+  /** Whether the host has begun the last load. */
+  private steered = false;
   private documentCount = 0;
   private request: { id: string; url: string; hasData: boolean; byForm: boolean } | null = null;
   /** Whether the page has just sent a form. */
@@ -70,8 +72,14 @@ export class ViewNavigation {
     return Date.now() - this.lastUse < ACT_LASTS_MS;
   }
 
+  /** Whether the user has clicked on something that leads to another document. Steps of the host are not asked about. */
+  isLeavingByItself(): boolean {
+    return this.isBeingUsed() && !this.steered;
+  }
+
   async load(url: string, referrer?: string): Promise<void> {
     this.noteUse();
+    this.steered = true;
     await this.endStuckScript();
     const { errorText, isDownload } = await this.target.session.send('Page.navigate', { url, referrer });
     // After an aborted load the page may be busy with the next one, which is not ours to wait for.
@@ -91,11 +99,13 @@ export class ViewNavigation {
     if (entryId === undefined) return;
     await this.endStuckScript();
     this.going = true;
+    this.steered = true;
     this.target.postBetweenDocuments('Page.navigateToHistoryEntry', { entryId });
   }
 
   async reload(options?: { ignoreCache: boolean }): Promise<void> {
     await this.endStuckScript();
+    this.steered = true;
     this.target.postBetweenDocuments('Page.reload', options);
   }
 
@@ -213,7 +223,9 @@ export class ViewNavigation {
     if (loading === this.loading) return;
     this.loading = loading;
     this.inOrder(() => this.tell(loading ? 'did-start-loading' : 'did-stop-loading', undefined));
-    if (!loading) this.stopWaiting();
+    if (loading) return;
+    this.steered = false;
+    this.stopWaiting();
   }
 
   private stopWaiting(): void {

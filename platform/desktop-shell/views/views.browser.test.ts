@@ -709,6 +709,25 @@ test('what a page tells its user in a box is reported', async () => {
   expect(await alerted).toEqual({ text: 'Too short' });
 });
 
+test('the host is told when a link leads away from a page that warns of lost text, and can keep the page', async () => {
+  const { page, view } = await embedView();
+  await view.runScript(`{
+    document.body.innerHTML = '<a href="/next" style="position: fixed; inset: 0">' + '<p id="text">';
+    onbeforeunload = (event) => event.preventDefault();
+  }`);
+  const asked: boolean[] = [];
+  view.on('will-navigate', (request) => {
+    asked.push(request.losesText);
+    if (request.losesText) request.preventDefault();
+  });
+  const failed = nextEvent(view, 'did-fail-load');
+  await page.mouse.click(20, 20);
+  expect(await failed).toMatchObject({ code: -3 });
+  expect(await view.runScript('typeof text')).toBe('object');
+  await view.loadUrl(`${origin}/next`);
+  expect(asked).toEqual([true, false]);
+});
+
 test('a page that wants to close its window is reported, and stays', async () => {
   const view = await openView();
   const refused = nextEvent(view, 'close-refused');

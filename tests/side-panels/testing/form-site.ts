@@ -13,6 +13,10 @@ const SIGN_IN = '<title>Sign in</title><form action="/broken"><input name="name"
 
 const TICKET = `<title>Ticket</title><form method="post" action="/saved"><input name="text" style="position: fixed; inset: 0">`;
 
+/** Warns its user before a text is lost. */
+const WIKI = `<title>Wiki</title><a href="/one" style="position: fixed; inset: 0 0 80%">Home</a>
+<div contenteditable style="position: fixed; inset: 20% 0 0" oninput="onbeforeunload = (event) => event.preventDefault()">`;
+
 /** Sends its form by script, and stays the same document. */
 const FEEDBACK = `<title>Feedback</title><form onsubmit="event.preventDefault();
   fetch('/done?name=' + word.value, { method: 'POST' }).then(() => { this.reset(); document.title = 'Sent'; })">
@@ -34,6 +38,7 @@ export async function formSite() {
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
     if (pathname === '/opener') return void response.end(OPENER);
     if (pathname === '/sign-in') return void response.end(SIGN_IN);
+    if (pathname === '/wiki') return void response.end(WIKI);
     if (pathname === '/ticket') return void response.end(TICKET);
     if (pathname === '/feedback') return void response.end(FEEDBACK);
     response.end(pathname === '/' ? FORM : `<title>Page ${pathname.slice(1)}</title><h1>Thank you</h1>`);

@@ -47,6 +47,11 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
         send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
     ),
+    page.on('will-navigate', (request) => {
+      if (!request.losesText || isAgentActing()) return;
+      request.preventDefault();
+      send(tab, 'leave-wanted', { url: request.url });
+    }),
     page.on('did-fail-load', ({ code, description, url }) => {
       if (code === ABORTED_LOAD) return;
       log.warn(`[BrowserViewManager] did-fail-load tab=${tab.id} code=${code} ${description}`);
