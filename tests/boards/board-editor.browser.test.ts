@@ -575,6 +575,50 @@ it('takes back and restores a pasted picture, and adds every picture of a drop',
   await expect.poll(places).toBe(4);
 });
 
+it.each([90, 4800])(
+  'takes back only the next step after a picture of %d pixels was added with its tool',
+  async (size) => {
+    const { page, board, path } = await userWithBoard();
+    await board.open(path);
+    await board.shows(BLUE);
+    const photo = await page.evaluate<string>(`{
+    const canvas = Object.assign(document.createElement('canvas'), { width: ${size}, height: ${size} });
+    const context = canvas.getContext('2d');
+    for (let count = 0; count < 3000; count += 1) {
+      context.fillStyle = 'hsl(' + Math.random() * 360 + ' 80% 50%)';
+      context.fillRect(Math.random() * ${size}, Math.random() * ${size}, 50, 50);
+    }
+    canvas.toDataURL('image/jpeg').split(',')[1];
+  }`);
+    const added = () =>
+      elementsOf(path).flatMap(({ type, width, fileId, label }) =>
+        type === 'image'
+          ? `${Math.round(Number(width))} ${fileId !== null}`
+          : type === 'rectangle' && !label && Number(width) === 40
+            ? 'box'
+            : [],
+      );
+    const choosing = page.waitForEvent('filechooser');
+    await board.chooseTool('image');
+    await (await choosing).setFiles({
+      name: 'photo.jpg',
+      mimeType: 'image/jpeg',
+      buffer: Buffer.from(photo, 'base64'),
+    });
+    const { x, y } = await board.canvasBox();
+    await page.waitForTimeout(500);
+    await page.mouse.click(x + 300, y + 400);
+    await expect.poll(added).toEqual([expect.stringMatching(/^(?!100 )\d+ true$/)]);
+    const [picture] = added();
+    await board.drawBox({ x: 60, y: 400 });
+    await expect.poll(added).toEqual([picture, 'box']);
+    await page.keyboard.press('Control+z');
+    await expect.poll(added).toEqual([picture]);
+    await page.keyboard.press('Control+z');
+    await expect.poll(added).toEqual([]);
+  },
+);
+
 it('keeps the detail of a pasted screenshot, and makes one that is too large no smaller than necessary', async () => {
   const { page, board, path } = await userWithBoard();
   await board.open(path);

@@ -30,23 +30,24 @@ export function pasteDroppedPictures(event: DragEvent<HTMLElement>): void {
 }
 
 /**
- * Makes each pasted picture an undo step. The canvas records none, so undo would take back the step before the picture,
- * and could not restore it after its deletion.
+ * Makes each added picture an undo step. The canvas records none for a pasted one, so undo would take back the step before
+ * it, and could not restore it after its deletion.
  */
 export class PictureSteps {
-  /** The pictures that the canvas has yet to load, and whether they were pasted. It does record those of its own tool. */
+  /** The pictures that the canvas has yet to load, and whether they need a step. */
   private readonly unfinished = new Map<string, boolean>();
 
   /** Call this after each change of the scene. */
   record(canvas: ExcalidrawImperativeAPI): void {
     for (const element of canvas.getSceneElements()) {
       if (element.type !== 'image') continue;
-      const wasPasted = this.unfinished.get(element.id);
-      if (!isUnfinishedPicture(element)) {
-        this.unfinished.delete(element.id);
-        if (wasPasted) void recordPicture(canvas, element.id, element.fileId);
-      } else if (wasPasted === undefined) {
+      if (isUnfinishedPicture(element)) {
+        // The canvas records a picture of its own tool when it leaves the tool. Of a large photo, that is only the placeholder.
         this.unfinished.set(element.id, canvas.getAppState().activeTool.type !== 'image');
+      } else {
+        const needsStep = this.unfinished.get(element.id);
+        this.unfinished.delete(element.id);
+        if (needsStep) void recordPicture(canvas, element.id, element.fileId);
       }
     }
   }

@@ -39,7 +39,7 @@ export class BoardView {
     return this.page.locator(`[data-board-status="${status}"]`).waitFor();
   }
 
-  chooseTool(tool: 'freedraw' | 'rectangle' | 'text'): Promise<void> {
+  chooseTool(tool: 'freedraw' | 'image' | 'rectangle' | 'text'): Promise<void> {
     return this.editor.locator('label', { has: this.page.getByTestId(`toolbar-${tool}`) }).click();
   }
 
