@@ -3,7 +3,7 @@ import { i18n } from '../../shell/base/translation.ts';
 /** The host's own words in its questions, which it knows only in Chinese. */
 const WORDS = [
   [
-    /^需要您先确认：任务将从本地分支 (.+) 开始，其中尚未推送的提交会随任务分支一起推送到 origin：$/m,
+    /^需要您先确认：任务将从本地分支 (.+) 开始，其中尚未推送的提交会在交付代码时随任务分支一起推送到 origin：$/m,
     'halden.digitalEmployeeText.text200',
   ],
   [

@@ -5,7 +5,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
-import { hasOrigin, isCommitOnHead } from '../project/git-worktrees.ts';
+import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 
 const LIMITS = { timeoutMs: 120_000, maxOutputBytes: 64 * 1024 * 1024 };
@@ -80,17 +80,15 @@ export async function returnToBranch(worktree: string, { branchName }: WorkItem)
 
 /**
  * The user's branch whose unpushed commits the item's branch contains. They would be published with it. Those that it has
- * started from don't count, because the start asks the user about them. That of a research task doesn't.
+ * started from don't count, because the start has asked the user about them.
  */
 export async function findPrivateBranch(worktree: string, item: WorkItem): Promise<string | undefined> {
-  const { branchName, deliveryMode, sourceBranch, detail } = item;
+  const { branchName, sourceBranch, detail } = item;
   const { baseCommitSha } = detail;
   if (!branchName || !baseCommitSha) return undefined;
   // The log of HEAD is lost with a deleted worktree, that of the branch is not.
   const moves = [...(await readMoves(worktree, 'HEAD')), ...(await readMoves(worktree, LOCAL + branchName))];
-  const isUnknown = deliveryMode === 'RESEARCH' && (await hasOrigin(worktree));
-  const known = isUnknown ? [] : [baseCommitSha];
-  const foreign = await listForeignCommits(worktree, moves, known, '--not', '--remotes');
+  const foreign = await listForeignCommits(worktree, moves, [baseCommitSha], '--not', '--remotes');
   if (foreign.length === 0) return undefined;
   const others = ['--not', '--remotes', `--exclude=${branchName}`, '--branches'];
   const onNoOther = new Set(await listForeignCommits(worktree, moves, [baseCommitSha], ...others));

@@ -172,7 +172,7 @@ export async function questionAboutUnpushed(
   const commits = log.split('\n');
   const more = commits.length - MAX_NAMED_COMMITS;
   return [
-    `需要您先确认：任务将从本地分支 ${source} 开始，其中尚未推送的提交会随任务分支一起推送到 origin：`,
+    `需要您先确认：任务将从本地分支 ${source} 开始，其中尚未推送的提交会在交付代码时随任务分支一起推送到 origin：`,
     ...commits.slice(0, MAX_NAMED_COMMITS),
     ...(more > 0 ? [`另有 ${more} 个提交`] : []),
   ].join('\n');
@@ -271,8 +271,7 @@ async function defaultBranchOf(repo: string): Promise<string> {
   return (await hasOrigin(repo)) ? findDefaultBranch(repo) : git(repo, 'branch', '--show-current');
 }
 
-/** Whether a checkout can be published at all. */
-export function hasOrigin(repo: string): Promise<boolean> {
+function hasOrigin(repo: string): Promise<boolean> {
   return succeeds(git(repo, 'remote', 'get-url', 'origin'));
 }
 

@@ -120,8 +120,7 @@ export class WorkItemReopening {
   private async questionAboutUnpushed(item: WorkItem, sourceBranch: string, reused: Reused): Promise<string> {
     const { branchName, worktreePath } = reused;
     const question = await this.needs.preparation.questionAboutSource(item, sourceBranch, branchName);
-    // What a research task has started from is checked when it delivers changes.
-    if (question || !worktreePath || item.deliveryMode === 'RESEARCH') return question;
+    if (question || !worktreePath) return question;
     // The employee may have merged a branch of the user's, which has stopped its last delivery.
     const branch = await findPrivateBranch(worktreePath, item);
     return branch

@@ -96,13 +96,12 @@ export class RunPreparation {
    * @param branch The item's branch, if it may be there already.
    */
   async questionAboutSource(
-    { workspacePathSnapshot, deliveryMode }: WorkItem,
+    { workspacePathSnapshot }: WorkItem,
     sourceBranch: string,
     branch?: string | null,
   ): Promise<string> {
-    // A report is not pushed. Changes that follow it are checked when they are delivered.
-    if (!workspacePathSnapshot || deliveryMode === 'RESEARCH') return '';
-    return questionAboutUnpushed(workspacePathSnapshot, sourceBranch, branch);
+    // Research is asked about too: the user may want changes after its report.
+    return workspacePathSnapshot ? questionAboutUnpushed(workspacePathSnapshot, sourceBranch, branch) : '';
   }
 
   /**

@@ -603,10 +603,6 @@ test('commits that the user has not pushed are published with a task only after 
   const latest = [6, 5, 4, 3, 2].map((number) => `\\w+ Add key-${number}`);
   expect([connections, refused]).toMatchObject([{ code: NEEDS_CONSENT }, question(...latest, '另有 1 个提交')]);
   expect(await at.item(id)).toMatchObject({ status: 'NEW', currentExecutionId: null });
-  const research = await at.create('RESEARCH');
-  at.model.reply(SUMMARY);
-  expect(await at.start(research)).toMatchObject({ code: 0 });
-  await at.reaches(research, 'COMPLETED');
 
   at.model.reply(commit('one.txt'), SUMMARY);
   expect(await at.start(id, refused.msg)).toMatchObject({ code: 0 });
@@ -631,50 +627,29 @@ test('commits that the user has not pushed are published with a task only after 
   await at.reaches(id, 'COMPLETED');
 });
 
-test.each([
-  ['pushed the commits', false],
-  // Their first versions are then on no branch of the user's any more.
-  ['amended and pushed the commits', true],
-])(
-  'changes that follow a report of research are delivered once the user has %s it started from',
-  async (_, isAmended) => {
-    const { repository, requests } = await hostedProject();
-    const { git } = repository;
-    vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z');
-    const started = repository.commit('private.txt');
-    vi.stubEnv('GIT_COMMITTER_DATE', undefined);
-    const at = await employeeAtWork(repository.folder);
-    const id = await at.create('RESEARCH');
-    at.model.reply(SUMMARY);
-    await at.start(id);
-    const { rootSessionId, worktreePath, branchName } = await at.reaches(id, 'COMPLETED');
-    const implement = async (file: string) => {
-      const [workspaceId, sessionId] = [at.workspaceId, rootSessionId ?? ''];
-      const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
-      at.model.reply(commit(file), SUMMARY);
-      const place = { directory: worktreePath ?? '', agent: data?.agent };
-      await at.sessions.sendPrompt(workspaceId, sessionId, 'Implement it', place);
-    };
-    const refused = { error: expect.stringMatching(/本地分支 main 未推送的提交.*请您先推送该分支再继续执行/) };
-    await implement('one.txt');
-    expect(await at.reaches(id, 'BLOCKED', 'REVIEW_REQUIRED')).toMatchObject(refused);
+test('research asks about unpushed commits, because changes after its report are published with them', async () => {
+  const { repository, requests } = await hostedProject();
+  repository.commit('private.txt');
+  requests.git(
+    'update-ref',
+    'refs/heads/main',
+    requests.git('commit-tree', '-p', 'main', '-m', 'Other', 'main^{tree}'),
+  );
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create('RESEARCH');
+  const refused = await at.start(id);
+  expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: expect.stringContaining('Add private.txt') });
+  at.model.reply(SUMMARY);
+  await at.start(id, refused.msg);
+  const { rootSessionId, worktreePath } = await at.reaches(id, 'COMPLETED');
 
-    if (isAmended) git('commit', '--quiet', '--amend', '--message', 'Clean');
-    git('push', '--quiet');
-    if (isAmended) {
-      at.model.reply(SUMMARY);
-      await at.continue(id);
-      expect(await at.reaches(id, 'BLOCKED', 'REVIEW_REQUIRED')).toMatchObject(refused);
-    }
-    at.model.reply(...(isAmended ? [bash(`git rebase --quiet --onto origin/main ${started}`)] : []), SUMMARY);
-    await at.continue(id);
-    await at.reaches(id, 'REVIEW_REQUIRED');
-    await implement('two.txt');
-    const { latestCommitSha } = await at.reaches(id, 'REVIEW_REQUIRED');
-    expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(latestCommitSha);
-    expect(requests.git('log', '--format=%s', `main..${branchName}`)).toBe('two.txt\none.txt');
-  },
-);
+  const [workspaceId, sessionId] = [at.workspaceId, rootSessionId ?? ''];
+  const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
+  at.model.reply(bash('git fetch --quiet && git rebase --quiet origin/main'), commit('one.txt'), SUMMARY);
+  const place = { directory: worktreePath ?? '', agent: data?.agent };
+  await at.sessions.sendPrompt(workspaceId, sessionId, 'Implement it', place);
+  await at.reaches(id, 'REVIEW_REQUIRED');
+});
 
 test('a task whose last branch is gone asks before it starts that branch again from unpushed commits', async () => {
   const { repository, requests } = await hostedProject();
