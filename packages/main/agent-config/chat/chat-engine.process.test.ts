@@ -114,6 +114,20 @@ test('answers the last question with the conversation before it, and stores the 
   ]);
 });
 
+test('answers in a conversation that was opened again with all of it, not only the part that the page shows first', async () => {
+  const { engine, add, load } = await signedInChat();
+  const { conversationId } = await add('Question 1');
+  const questions = Array.from({ length: 24 }, (_, index) => `Question ${index + 1}`);
+  for (const question of questions.slice(1)) await add(question, conversationId);
+  expect((await load(conversationId)).data?.items).toHaveLength(10);
+  await add('Last', conversationId);
+  model.reply('Answer');
+  await updatesOf(engine.processAgentAsk());
+  // Questions without an answer are sent as one message.
+  const content = expect.stringMatching(new RegExp(`^${[...questions, 'Last'].join('\\s+')}$`));
+  expect(model.calls.at(-1)?.body).toMatchObject({ messages: [{ role: 'user', content }] });
+});
+
 test('stores an answer later when the cloud fails at its end, and sends it with the next question', async () => {
   const { engine, add, load, stored } = await signedInChat();
   const { conversationId } = await add('One');

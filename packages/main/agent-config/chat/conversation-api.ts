@@ -11,6 +11,9 @@ type ChatListPage = { items: ChatItem[]; hasMore: boolean; parsedList: ParsedEnt
 
 /** The questions of one cloud conversation. */
 export class ConversationApi {
+  /** Resolves when the engine has all questions of the open conversation. */
+  private earlierQuestions: Promise<void> = Promise.resolve();
+
   constructor(
     private readonly cloudApi: Pick<CloudApi, 'get' | 'post'>,
     private readonly engine: ChatEngine,
@@ -24,14 +27,31 @@ export class ConversationApi {
       // Otherwise the list could lack an answer that the user has already read.
       await this.engine.storeAnswers();
     }
-    const result = await this.cloudApi.get<ChatListPage>('/api/v1/conversation/question/list', {
-      params: { ...params },
-    });
+    const result = await this.requestPage(params);
     if (result.code !== 0 || !result.data) return result;
     const items = this.engine.withUnstoredAnswers(result.data.items ?? []);
     // The user may have opened another conversation meanwhile, whose questions must stay.
-    if (opens && this.engine.isOpen(params.conversationId)) this.engine.chatList = items;
+    if (opens && this.engine.isOpen(params.conversationId)) {
+      this.engine.chatList = items;
+      this.earlierQuestions = result.data.hasMore ? this.addEarlierQuestions(params) : Promise.resolve();
+    }
     return { ...result, data: { ...result.data, items, parsedList: parseChatList(items) } };
+  }
+
+  /** The model gets the whole conversation, also what the page shows only when the user scrolls up. */
+  private async addEarlierQuestions(params: ChatListParams): Promise<void> {
+    for (let page = params.page + 1; ; page += 1) {
+      const { data } = await this.requestPage({ ...params, page });
+      if (!this.engine.isOpen(params.conversationId)) return;
+      const known = new Set(this.engine.chatList.map(({ itemId }) => itemId));
+      const earlier = this.engine.withUnstoredAnswers(data?.items ?? []).filter(({ itemId }) => !known.has(itemId));
+      this.engine.chatList = [...earlier, ...this.engine.chatList];
+      if (!data?.hasMore || earlier.length === 0) return;
+    }
+  }
+
+  private requestPage(params: ChatListParams): Promise<CloudResult<ChatListPage>> {
+    return this.cloudApi.get('/api/v1/conversation/question/list', { params: { ...params } });
   }
 
   changeUpOrDown(params: CloudChatActions['fetchUpOrDown']['params']): Promise<CloudResult> {
@@ -39,6 +59,7 @@ export class ConversationApi {
   }
 
   async addNewChat(question: NewQuestion): Promise<ActionResult<NewQuestion & { itemId: number }>> {
+    await this.earlierQuestions;
     const { code, data } = await this.cloudApi.post('/api/v1/conversation/question', question);
     const itemId = Number(fieldsOf(data).questionId);
     if (code !== 0 || !itemId) return { code: -1, data: null, msg: 'error' };
