@@ -194,6 +194,29 @@ it('asks before a link leads away from a page that warns of lost text', async ()
   await panel.shows('Page one');
 });
 
+it('sends no order twice when its site answers while the user is asked about a reload', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply('Ready.');
+  await view.start('Browse');
+  await panel.browse(`${site.url}/order`, 'Order');
+  await panel.tabView.click();
+  await page.keyboard.type('Two tickets');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => site.visited).toContain('/ordered');
+  await page.keyboard.press('F5');
+  const discard = page.getByRole('dialog', { name: '放弃已填写的内容？' }).getByRole('button', { name: '放弃' });
+  await discard.waitFor();
+  site.answerOrder();
+  await panel.shows('Ordered');
+  await discard.click();
+  await discard.waitFor({ state: 'detached' });
+  await panel.button('刷新').click();
+  await page.getByRole('dialog', { name: '再次提交表单？' }).waitFor();
+  expect(site.visited.filter((path) => path === '/ordered')).toHaveLength(1);
+});
+
 it("the keys for a new chat and a reload, pressed in a tab's page or in the composer, leave what the user has typed in another page", async () => {
   const { page, model, view } = await userWithScriptedModel();
   const site = await formSite();

@@ -336,6 +336,10 @@ export function MentionEditor(props: MentionEditorProps) {
         onCut={copy}
         onPaste={paste}
         onClick={click}
+        onDragStart={(event) => {
+          // The browser would move only the names of files, and no pictures.
+          if (field && copyWithChips(field.copySelected())) event.preventDefault();
+        }}
         onDrop={() => field?.forgetSelection()}
         onFocus={() => field?.restoreSelection()}
         onBlur={() => {

@@ -52,12 +52,19 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     { refreshBrowserTabs, mayDiscard },
   );
 
+  const shownTab = useRef(tab);
+  useEffect(() => {
+    shownTab.current = tab;
+  });
+
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
   async function command(action: 'navigate' | 'goBack' | 'goForward' | 'reload', url?: string): Promise<void> {
     // After a failed load, the page with the user's text has gone already. A reload may send that text again. "Back" does
     // not always lead to the form, which the failed page replaces when it has the same address.
     const isRetry = action === 'reload' && tab?.error !== undefined;
     if (!isRetry && !(await edit.mode.exitForCommand(action, activeBrowserTabId))) return;
+    // The site may have answered a form while the user was asked. A reload would now send it again.
+    if (action === 'reload' && !tab?.isFormAnswer && shownTab.current?.isFormAnswer) return;
     dispatchWindowEvent('browser:command', { action, url });
     void focusPageAfter();
   }

@@ -101,6 +101,7 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
   const standIn = !address || error ? pending?.text : undefined;
 
   const usesPage = useRef(false);
+  const hadFocus = useRef(false);
 
   useWindowEvent('browser:focus-address', () => selectText(field.current));
   useEffect(() => {
@@ -143,6 +144,14 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
         // While another window is in front, the field remains the active element.
         onBlur={({ currentTarget }) => document.activeElement !== currentTarget && setTyped(null)}
         onKeyDown={onKeyDown}
+        onMouseDown={({ currentTarget }) => {
+          hadFocus.current = document.activeElement === currentTarget;
+        }}
+        // The first click is mostly followed by a new address.
+        onMouseUp={({ currentTarget }) => {
+          const { selectionStart, selectionEnd } = currentTarget;
+          if (!hadFocus.current && selectionStart === selectionEnd) currentTarget.select();
+        }}
       />
       {address && (
         <IconButton

@@ -13,6 +13,9 @@ const SIGN_IN = '<title>Sign in</title><form action="/broken"><input name="name"
 
 const TICKET = `<title>Ticket</title><form method="post" action="/saved"><input name="text" style="position: fixed; inset: 0">`;
 
+/** Its answer takes until `answerOrder` is called. */
+const ORDER = `<title>Order</title><form method="post" action="/ordered"><input name="text" style="position: fixed; inset: 0">`;
+
 /** Warns its user before a text is lost. */
 const WIKI = `<title>Wiki</title><a href="/one" style="position: fixed; inset: 0 0 80%">Home</a>
 <div contenteditable style="position: fixed; inset: 20% 0 0" oninput="onbeforeunload = (event) => event.preventDefault()">`;
@@ -27,7 +30,7 @@ const FEEDBACK = `<title>Feedback</title><form onsubmit="event.preventDefault();
  * with that name.
  */
 export async function formSite() {
-  const site = { url: '', submitted: [] as string[], visited: [] as string[], presses: 0 };
+  const site = { url: '', submitted: [] as string[], visited: [] as string[], presses: 0, answerOrder: () => {} };
   const server = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '', site.url);
     site.visited.push(pathname);
@@ -38,6 +41,11 @@ export async function formSite() {
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
     if (pathname === '/opener') return void response.end(OPENER);
     if (pathname === '/sign-in') return void response.end(SIGN_IN);
+    if (pathname === '/order') return void response.end(ORDER);
+    if (pathname === '/ordered') {
+      site.answerOrder = () => response.end('<title>Ordered</title>');
+      return;
+    }
     if (pathname === '/wiki') return void response.end(WIKI);
     if (pathname === '/ticket') return void response.end(TICKET);
     if (pathname === '/feedback') return void response.end(FEEDBACK);

@@ -156,7 +156,11 @@ export class CronRunner {
     this.active.delete(active);
     const run = this.record(directory, { ...active.run, ...outcome, finishedAt: Date.now() });
     if (this.activeRunsOf(jobDirectory, job.id).length === 0) {
-      this.patchLastRun(jobDirectory, job, { lastRunStatus: outcome.status });
+      // An earlier run may end after the last one that was started.
+      const last = this.needs.jobs.findCronJob(jobDirectory, job.id)?.lastRunSessionId;
+      const runs = last === run.sessionId ? [] : this.needs.history.readCronRuns(directory, run.slug);
+      const { status } = runs.find(({ sessionId }) => sessionId === last) ?? outcome;
+      this.patchLastRun(jobDirectory, job, { lastRunStatus: status });
     }
     if (outcome.status === 'failed') this.needs.notifyFailure(job, outcome.error || '任务执行失败');
     this.needs.pages.broadcastToWindows('cron:runFinished', { run });

@@ -192,6 +192,18 @@ describe('a run', () => {
     expect(fires()).toEqual(['01-12T08:00']);
   });
 
+  test('that ends after a later one does not change what the job shows of that', async () => {
+    const { scheduler, agent } = setUp();
+    agent.finish = () => new Promise((resolve) => setTimeout(resolve, HOUR, true));
+    const { id } = await scheduler.createJob('a', { ...DAILY, cron: '0 20 * * *' });
+    await scheduler.runNow('a', id);
+    agent.finish = () => Promise.reject(new Error('terminated'));
+    await scheduler.runNow('a', id);
+    await pass(2 * HOUR);
+    expect(await scheduler.listRuns('a', id)).toMatchObject([{ status: 'failed' }, { status: 'succeeded' }]);
+    expect(await scheduler.listJobs('a')).toMatchObject([{ lastRunSessionId: 'ses_2', lastRunStatus: 'failed' }]);
+  });
+
   test('has its own file, even if two start in the same millisecond, and the newest 50 are kept', async () => {
     const { scheduler, a } = setUp();
     const { id } = await scheduler.createJob('a', DAILY);
