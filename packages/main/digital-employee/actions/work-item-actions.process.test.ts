@@ -16,12 +16,13 @@ import { registerWorkItemActions } from './work-item-actions.ts';
 
 type Name = keyof DigitalEmployeeActions;
 
+const IDENTITY = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com'];
+
 /** Two workspaces: "ws" is a repository on this machine, "far" is remote. */
 function newActions() {
   const project = testFolder();
   execFileSync('git', ['-C', project, 'init', '--quiet', '--initial-branch', 'main']);
-  const identity = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com'];
-  execFileSync('git', ['-C', project, ...identity, 'commit', '--quiet', '--allow-empty', '--message', 'Begin']);
+  execFileSync('git', ['-C', project, ...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message', 'Begin']);
   const workspaces: Record<string, { path: string; workspaceType: string }> = {
     ws: { path: project, workspaceType: 'local' },
     far: { path: project, workspaceType: 'remote' },
@@ -248,4 +249,20 @@ it('removes a worktree with submodules, unless one has commits of its own', asyn
   expect(copies).toMatchObject({ data: { files: ['library/run.log'] } });
   expect(await clean()).toMatchObject({ code: 0, data: { removed: true } });
   expect(existsSync(path)).toBe(false);
+});
+
+it('removes a worktree in which git has linked a submodule to an empty repository', async () => {
+  const { project, store, ask, id } = newActions();
+  const git = (folder: string, ...args: string[]) => execFileSync('git', ['-C', folder, ...args], { stdio: 'pipe' });
+  const library = testFolder();
+  git(library, 'init', '--quiet');
+  git(library, ...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message', 'Begin');
+  git(project, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'library');
+  git(project, ...IDENTITY, 'commit', '--quiet', '--message', 'Add the library');
+  const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
+  store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+  expect(() => git(path, '-c', 'submodule.recurse=true', 'restore', '.')).toThrow('not a git repository');
+  const params = { id, workspaceId: 'ws' };
+  expect(await ask('digitalEmployee:listOnlyCopies', params)).toMatchObject({ code: 0, data: { files: [] } });
+  expect(await ask('digitalEmployee:cleanupWorktree', params)).toMatchObject({ code: 0, data: { removed: true } });
 });

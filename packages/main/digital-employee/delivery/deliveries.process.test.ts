@@ -384,6 +384,43 @@ test.each([
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
+test.each([
+  ['amended', ['commit', '--quiet', '--allow-empty', '--amend', '--message', 'Public']],
+  ['taken back', ['reset', '--quiet', '--hard', 'HEAD~1']],
+])('an unpushed commit that the user has %s since the employee merged it is not published', async (_, step) => {
+  const { project, inWorktree, commit, run } = await runningItem();
+  inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
+  const former = inWorktree('-C', project, 'rev-parse', '--short=8', 'HEAD');
+  commit('fix');
+  inWorktree('merge', '--quiet', '--no-edit', 'main');
+  inWorktree('-C', project, ...step);
+  inWorktree('-C', project, 'push', '--quiet');
+  const error = expect.stringContaining(`任务分支包含本地分支 main 未推送的提交（如 ${former}）`);
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
+
+  inWorktree('reset', '--quiet', '--hard', 'HEAD~1');
+  inWorktree('merge', '--quiet', '--no-edit', 'main');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+test('a commit of a reviewer does not stop further work after a squash that has deleted the branch', async () => {
+  const { inWorktree, write, run, requests } = await runningItem();
+  write('fix');
+  const { branchName, mrUrl } = await run(SUMMARY);
+  vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z');
+  const theirs = requests.git('commit-tree', `${branchName}^{tree}`, '-p', `${branchName}`, '-m', 'From a reviewer');
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined);
+  requests.git('update-ref', `refs/heads/${branchName}`, theirs);
+  inWorktree('pull', '--quiet', 'origin', `${branchName}`);
+  for (const request of await requests.open()) await requests.squash(request, null);
+  requests.git('update-ref', '-d', `refs/heads/${branchName}`);
+  inWorktree('fetch', '--quiet', '--prune');
+  write('more');
+  const delivered = await run(SUMMARY);
+  expect(delivered).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  expect(delivered.mrUrl).not.toBe(mrUrl);
+});
+
 test('a commit that the checks of the project refuse goes back to the employee', async () => {
   const { commit, run, followUp, project, item } = await runningItem();
   const hook = join(project, '.git/hooks/pre-push');

@@ -79,25 +79,30 @@ export async function returnToBranch(worktree: string, { branchName }: WorkItem)
 }
 
 /**
- * The user's branch whose unpushed commits the item's branch contains. They would be published with it. Those that it has
- * started from don't count, because the start has asked the user about them.
+ * An unpushed commit of the user's that would be published with the item's branch, and the user's branch that has it, or had
+ * it before the user amended or rebased it. Commits from which the item's branch has started don't count, because the start
+ * has asked the user about them.
  */
-export async function findPrivateBranch(worktree: string, item: WorkItem): Promise<string | undefined> {
-  const { branchName, sourceBranch, detail } = item;
-  const { baseCommitSha } = detail;
+export async function findPrivateCommit(
+  worktree: string,
+  { branchName, detail: { baseCommitSha } }: WorkItem,
+): Promise<{ commit: string; branch: string } | undefined> {
   if (!branchName || !baseCommitSha) return undefined;
   // The log of HEAD is lost with a deleted worktree, that of the branch is not.
   const moves = [...(await readMoves(worktree, 'HEAD')), ...(await readMoves(worktree, LOCAL + branchName))];
   const foreign = await listForeignCommits(worktree, moves, [baseCommitSha], '--not', '--remotes');
   if (foreign.length === 0) return undefined;
-  const others = ['--not', '--remotes', `--exclude=${branchName}`, '--branches'];
-  const onNoOther = new Set(await listForeignCommits(worktree, moves, [baseCommitSha], ...others));
-  const commit = foreign.find((each) => !onNoOther.has(each));
-  if (!commit) return undefined;
-  const refs = await runGit(worktree, ['for-each-ref', '--format=%(refname)', `--contains=${commit}`, LOCAL], LIMITS);
-  const names = refs.split('\n').map(branchOf);
-  // After the user has amended a commit, its first version is only on the item's branch.
-  return names.find((name) => name !== branchName) ?? (sourceBranch || 'HEAD');
+  // One that no other branch has ever had may come from a reviewer, whose branch was deleted on origin after a squash.
+  const others = [`--exclude=${branchName}`, '--branches'];
+  const branches = new Map([
+    ...(await listWithBranches(worktree, '--walk-reflogs', '--format=%H %gD', ...others)),
+    ...(await listWithBranches(worktree, '--source', '--format=%H %S', ...others, '--not', '--remotes')),
+  ]);
+  for (const commit of foreign) {
+    const branch = branches.get(commit);
+    if (branch) return { commit, branch };
+  }
+  return undefined;
 }
 
 /**
@@ -158,6 +163,16 @@ async function listForeignCommits(
   const commits = (await runGit(worktree, args, { ...LIMITS, input })).split('\n').filter(Boolean);
   const own = new Set(moves.filter(isCommitting).map(({ commit }) => commit));
   return commits.filter((commit) => !own.has(commit));
+}
+
+/** Commits, each with a local branch. The options contain a format that prints both. */
+async function listWithBranches(worktree: string, ...options: string[]): Promise<[string, string][]> {
+  const log = await runGit(worktree, ['log', '--no-show-signature', ...options], LIMITS);
+  return log.split('\n').flatMap((line) => {
+    // The log of a branch numbers its entries, as in "main@{1}".
+    const [commit, branch] = line.split(/ |@\{/);
+    return commit && branch ? [[commit, branch]] : [];
+  });
 }
 
 /** Whether the move has made its commit. One that HEAD has only moved to is older than the move. */

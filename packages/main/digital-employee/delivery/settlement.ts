@@ -35,7 +35,7 @@ import {
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import {
   findLeftBranch,
-  findPrivateBranch,
+  findPrivateCommit,
   forgetBranches,
   returnToBranch,
   takeOverBranch,
@@ -187,11 +187,11 @@ export class Settlement {
       this.storeRecord(item.id, 'BLOCKED', run, delivered, (delivered && item.mrUrl) || undefined);
       throw new UndeliverableError(clean ? delivery.message : `${delivery.message}：${listOfFiles(uncommitted)}`);
     }
-    const privateBranch =
-      delivery.kind === 'CODE' && item.status === 'SETTLING' && (await findPrivateBranch(worktreePath, item));
-    if (privateBranch) {
+    const unpushed =
+      delivery.kind === 'CODE' && item.status === 'SETTLING' && (await findPrivateCommit(worktreePath, item));
+    if (unpushed) {
       throw new UndeliverableError(
-        `任务分支包含本地分支 ${privateBranch} 未推送的提交，交付会将其公开。如果可以公开，请您先推送该分支再继续执行；否则请直接继续执行，由员工从任务分支中移除这些提交`,
+        `任务分支包含本地分支 ${unpushed.branch} 未推送的提交（如 ${unpushed.commit.slice(0, 8)}），交付会将其公开。如果可以公开，请您先推送这些提交再继续执行；如果不可以公开，或者您已修改或撤销这些提交，请直接继续执行，由员工从任务分支中移除`,
       );
     }
     if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);

@@ -223,6 +223,20 @@ test('unfinished work in a submodule counts, although the project tells git to i
   expect((await readWorktreeStatus(path)).clean).toBe(false);
 });
 
+test('a submodule that git has linked to an empty repository does not stop the work', async () => {
+  const repo = repository();
+  const library = repository();
+  const submodule = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet'];
+  git(repo, ...submodule, 'add', library, 'libraries/first');
+  git(repo, 'commit', '--quiet', '-m', 'Add the library');
+  const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  const reset = () => git(path, '-c', 'submodule.recurse=true', 'reset', '--hard');
+  expect(reset).toThrow('not a git repository');
+  expect((await readWorktreeStatus(path)).clean).toBe(true);
+  git(path, ...submodule, 'update', '--init');
+  expect(existsSync(join(path, 'libraries/first/first'))).toBe(true);
+});
+
 test('items that start at the same time do not disturb each other', async () => {
   const repo = repository();
   const start = () => Promise.all(['a1', 'a2', 'a3'].map((id) => createWorkItemWorktree(repo, id, 'BUG-1')));

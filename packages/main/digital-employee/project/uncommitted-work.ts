@@ -6,7 +6,7 @@ import { createReadStream, existsSync, lstatSync, mkdtempSync, readlinkSync, rmS
 import { join, relative, resolve } from 'node:path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { readBoardFile } from '../../browser/boards/board-file.ts';
-import { findInnerRepositories } from './inner-repositories.ts';
+import { findInnerRepositories, removeEmptyRepositories } from './inner-repositories.ts';
 import { runGit } from './run-git.ts';
 import { isCompleteWorktree } from './worktree-checkout.ts';
 
@@ -139,9 +139,8 @@ export async function findUnreported(worktree: string): Promise<string[]> {
 }
 
 async function listIgnored(worktree: string): Promise<string[]> {
-  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=normal', '--ignored'];
-  const entries = (await runGit(worktree, ['status', ...options], LIMITS)).split('\0');
-  return entries.flatMap((entry) => (entry.startsWith(IGNORED) ? entry.slice(3) : []));
+  const entries = await listStatus(worktree, '--untracked-files=normal', '--ignored');
+  return entries.flatMap(({ state, path }) => (state === IGNORED ? path : []));
 }
 
 /** The edited files with the mark "skip-worktree" or "assume-unchanged". */
@@ -171,7 +170,11 @@ function listChanges(worktree: string): Promise<Change[]> {
 }
 
 async function listStatus(worktree: string, ...options: string[]): Promise<Change[]> {
-  const list = await runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...options], LIMITS);
+  const status = () => runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...options], LIMITS);
+  const list = await status().catch(async (error) => {
+    if (await removeEmptyRepositories(worktree)) return status();
+    throw error;
+  });
   const entries = list.split('\0').filter(Boolean);
   return entries.map((entry) => ({ state: entry.slice(0, 2), path: entry.slice(3) }));
 }

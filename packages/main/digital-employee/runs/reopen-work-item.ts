@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
-import { findPrivateBranch } from '../delivery/employee-branch.ts';
+import { findPrivateCommit } from '../delivery/employee-branch.ts';
 import { describeCorrection } from '../delivery/undelivered-work.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -122,9 +122,9 @@ export class WorkItemReopening {
     const question = await this.needs.preparation.questionAboutSource(item, sourceBranch, branchName);
     if (question || !worktreePath) return question;
     // The employee may have merged a branch of the user's, which has stopped its last delivery.
-    const branch = await findPrivateBranch(worktreePath, item);
-    return branch
-      ? `需要您先确认：上次分支包含本地分支 ${branch} 未推送的提交，这些提交会随任务分支一起推送到 origin`
+    const unpushed = await findPrivateCommit(worktreePath, item);
+    return unpushed
+      ? `需要您先确认：上次分支包含本地分支 ${unpushed.branch} 未推送的提交，这些提交会随任务分支一起推送到 origin`
       : '';
   }
 
