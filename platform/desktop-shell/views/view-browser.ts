@@ -74,8 +74,9 @@ export class ViewBrowser {
       '--disable-print-preview',
       // A headless browser reports to its pages that there is no mouse, and that it is controlled by a program.
       '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
-      // The pickers of the File System Access API always fail here. Without them, pages use downloads and file fields.
-      '--disable-blink-features=AutomationControlled,FileSystemAccessLocal',
+      // The pickers of the File System Access API always fail here. Without them, pages use downloads and file fields. For
+      // the others, the browser would open a dialog that nobody sees, and the page would get no clicks and keys any more.
+      '--disable-blink-features=AutomationControlled,FileSystemAccessLocal,WebAuth,FedCm,GetDisplayMedia',
       // The browser would repeat a failed load automatically, and report the failure again each time.
       '--disable-auto-reload',
       // A request for a window must arise, to be reported.
@@ -100,6 +101,8 @@ export class ViewBrowser {
       .finally(() => (this.pagesBeingOpened -= 1));
     this.gates.set(targetId, mayLoad);
     const page = new PageTarget(client, targetId, await client.attach(targetId));
+    // A page may ask for a passkey although it sees that there are none. Without a dialog, that fails at once.
+    page.session.post('WebAuthn.enable', { enableUI: false });
     // A form is on its way to a new window, perhaps after the window's first request.
     page.session.on('Page.frameRequestedNavigation', ({ frameId }) => {
       if (this.popups.has(frameId)) this.openingPopups.add(frameId);

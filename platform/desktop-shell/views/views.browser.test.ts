@@ -728,6 +728,25 @@ test('the host is told when a link leads away from a page that warns of lost tex
   expect(asked).toEqual([true, false]);
 });
 
+test('a page that asks for a passkey or the screen still takes clicks', async () => {
+  const { page, view } = await embedView();
+  await view.loadUrl(origin.replace('127.0.0.1', 'localhost'));
+  await view.runScript(`{
+    window.clicks = 0;
+    const publicKey = { challenge: new Uint8Array(16) };
+    const wishes = [() => navigator.credentials.get({ publicKey }), () => navigator.mediaDevices.getDisplayMedia()];
+    onclick = async () => {
+      window.clicks += 1;
+      for (const wish of wishes.splice(0)) await Promise.resolve().then(wish).catch(() => undefined);
+    };
+  }`);
+  for (const count of [1, 2, 3]) {
+    await page.mouse.click(300, 200);
+    await soon(async () => expect(await view.runScript('clicks')).toBe(count));
+    await view.runScript('new Promise((done) => setTimeout(done, 500))');
+  }
+});
+
 test('a page that wants to close its window is reported, and stays', async () => {
   const view = await openView();
   const refused = nextEvent(view, 'close-refused');
