@@ -403,6 +403,27 @@ test.each([
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
+test.each([
+  ['rebased', ['rebase', '--quiet', 'origin/main']],
+  ['picked', ['cherry-pick', 'main']],
+])('an unpushed commit of the user that the employee has %s is not published', async (name, step) => {
+  const { project, inWorktree, commit, write, run } = await runningItem();
+  vi.stubEnv('GIT_AUTHOR_DATE', '2026-01-01T00:00:00Z');
+  inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
+  vi.stubEnv('GIT_AUTHOR_DATE', undefined);
+  write('fix');
+  commit('fix');
+  if (name === 'rebased') {
+    inWorktree('merge', '--quiet', '--no-edit', 'main');
+    const tip = inWorktree('commit-tree', 'origin/main^{tree}', '-p', 'origin/main', '-m', 'Colleague');
+    inWorktree('push', '--quiet', 'origin', `${tip}:refs/heads/main`);
+    inWorktree('fetch', '--quiet');
+  }
+  inWorktree(...step, ...(name === 'picked' ? ['--allow-empty'] : []));
+  const error = expect.stringContaining('任务分支包含本地分支 main 未推送的提交');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
+});
+
 test('a commit of a reviewer does not stop further work after a squash that has deleted the branch', async () => {
   const { inWorktree, write, run, requests } = await runningItem();
   write('fix');

@@ -85,13 +85,15 @@ export async function returnToBranch(worktree: string, { branchName }: WorkItem)
  */
 export async function findPrivateCommit(
   worktree: string,
-  { branchName, detail: { baseCommitSha } }: WorkItem,
+  item: WorkItem,
 ): Promise<{ commit: string; branch: string } | undefined> {
+  const { branchName, detail } = item;
+  const { baseCommitSha } = detail;
   if (!branchName || !baseCommitSha) return undefined;
   // The log of HEAD is lost with a deleted worktree, that of the branch is not.
   const moves = [...(await readMoves(worktree, 'HEAD')), ...(await readMoves(worktree, LOCAL + branchName))];
   const foreign = await listForeignCommits(worktree, moves, [baseCommitSha], '--not', '--remotes');
-  if (foreign.length === 0) return undefined;
+  if (foreign.length === 0) return findCopiedCommit(worktree, item, moves);
   // One that no other branch has ever had may come from a reviewer, whose branch was deleted on origin after a squash.
   const others = [`--exclude=${branchName}`, '--branches'];
   const branches = new Map([
@@ -101,6 +103,32 @@ export async function findPrivateCommit(
   for (const commit of foreign) {
     const branch = branches.get(commit);
     if (branch) return { commit, branch };
+  }
+  return findCopiedCommit(worktree, item, moves);
+}
+
+/**
+ * The same for a commit that the employee has copied, for example to a newer state of the target branch. A copy keeps its
+ * author and the time at which it was written.
+ */
+async function findCopiedCommit(
+  worktree: string,
+  { branchName, detail: { baseCommitSha } }: WorkItem,
+  moves: Move[],
+): Promise<{ commit: string; branch: string } | undefined> {
+  const list = (format: string, ...range: string[]) =>
+    listWithBranches(worktree, `--format=%at:%ae ${format}`, ...range, '--not', '--remotes');
+  const written = new Set(moves.filter(({ reason }) => reason.startsWith('commit')).map(({ time }) => time));
+  const copies = (await list('%H', `${baseCommitSha}..HEAD`)).filter(
+    ([origin]) => !written.has(origin.replace(/:.*/, '')),
+  );
+  if (copies.length === 0) return undefined;
+  const known = new Map(await list('%H', String(baseCommitSha)));
+  const others = [`--exclude=${branchName}`, '--exclude=velmor/*', '--branches'];
+  const branches = new Map(await list('%S', '--source', ...others));
+  for (const [origin, commit] of copies) {
+    const branch = branches.get(origin);
+    if (branch && !known.has(origin)) return { commit, branch };
   }
   return undefined;
 }
@@ -165,7 +193,7 @@ async function listForeignCommits(
   return commits.filter((commit) => !own.has(commit));
 }
 
-/** Commits, each with a local branch. The options contain a format that prints both. */
+/** Commits with their branches, or other pairs of words that the format in the options prints. */
 async function listWithBranches(worktree: string, ...options: string[]): Promise<[string, string][]> {
   const log = await runGit(worktree, ['log', '--no-show-signature', ...options], LIMITS);
   return log.split('\n').flatMap((line) => {
