@@ -83,7 +83,8 @@ describe('the agent server', () => {
     await program.request('halden:restartEngine');
     expect(readFileSync(join(folder, 'zarn.jsonc'), 'utf8')).not.toContain('ask');
     expect(await firstOutcome()).toEqual(['permission.asked', 'smart']);
-
+    // The restarted server's registration writes into the folder.
+    await home.registrationDone();
     rmSync(folder, { recursive: true });
     await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
     expect(await firstOutcome()).toEqual(['session.idle', 'allow']);
