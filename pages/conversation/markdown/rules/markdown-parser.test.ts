@@ -82,6 +82,7 @@ describe('formulas', () => {
     ["Nobu ($$$) is pricey, Joe's ($) is cheap, $x$", ['x'], 0],
     ['收入($)、支出（$），Income ($): 12\nCosts ($): 9', [], 0],
     ['币种：US$、HK$、A$；(in US$) and (in US$)；把$JAVA_HOME/bin加到$PATH里', [], 0],
+    ['尊敬的${name}，您的订单${orderId}已发货，预计${date}送达。', [], 0],
     ['单价（$/吨）和运费（$/吨），Cost ($/kg) and freight ($/kg)，1$=7.1¥，100$≈710元，1$≈7元', [], 0],
     ['特殊字符（!@#$%^&*），不要使用 P@$$w0rd；$p = 5%$ 和 $\\\\ 6\\%$', ['p = 5\\%', '\\\\ 6\\%'], 0],
     ['在列标前加$锁定列，在行号前加$锁定行；VLOOKUP($A2,Sheet2!$A:$D,4,0)', [], 0],
@@ -122,6 +123,10 @@ test.each([
   const root = render(source);
   expect(root.querySelector('.katex')).toBeNull();
   expect(root.textContent.trim()).toBe(text);
+});
+
+test('chemical equations have their own signs', () => {
+  expect(texts(render('$\\ce{Ba^2+ + SO4^2- -> BaSO4 v}$'), '.katex-html')).toEqual([expect.stringContaining('↓')]);
 });
 
 test('citation badges are numbers from 1 to 99 that are no link', () => {

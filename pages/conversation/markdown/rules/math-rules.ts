@@ -88,9 +88,10 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
 }
 
 /**
- * As in "US$、HK$", "把$HOME加到$PATH" and "$F$2:$G$100", but not in "点A$(1,2)$", "Na$^+$K", "H$_2$O" and "the $n$th".
+ * As in "US$、HK$", "把$HOME加到$PATH", "$F$2:$G$100" and "${name}的订单${id}", but not in "点A$(1,2)$", "Na$^+$K", "H$_2$O" and "the $n$th".
  */
 function isWithinWords(content: string, before: string, after: string): boolean {
+  if (content.startsWith('{') && after === '{') return true;
   // Only signs, as in "n$>$1", or a command
   if (/^[\p{Sm}'!⊥-]+$|[\\^]/u.test(content)) return false;
   if (/[a-z\d]/i.test(before) && !/^[\w({[|'\-\p{Sm}\p{No}\p{Script=Greek}°℃]/u.test(content)) return true;

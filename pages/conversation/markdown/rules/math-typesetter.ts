@@ -1,4 +1,6 @@
 import katex from 'katex';
+// Adds "\ce" for chemical equations.
+import 'katex/contrib/mhchem';
 import 'katex/dist/katex.min.css';
 import { escapeHtml } from '../../model/card-html.ts';
 import { copyAsSource } from '../copy-as-source.ts';
