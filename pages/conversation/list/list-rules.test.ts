@@ -27,6 +27,14 @@ test('a turn keeps its key when its beginning is loaded after its end', () => {
   expect(keysOf([...turn.slice(0, 2), message('system', 's', []), ...turn.slice(2)])).toEqual(['a:u', 's', 'a:a3']);
 });
 
+test('an answer stays a turn of its own when the prompt after it is deleted', () => {
+  const answers = ['u1', 'u1', 'u2'].map((parentID, index) => message('assistant', `a${index}`, [], { parentID }));
+  expect(groupMessageItems(answers)).toMatchObject([
+    { key: 'a:u1', messages: answers.slice(0, 2) },
+    { key: 'a:u2', messages: answers.slice(2) },
+  ]);
+});
+
 test('earlier items get blocks below the others, as if the list had begun with them', () => {
   const items = Array.from({ length: BLOCK_SIZE * 2 + 4 }, (_, index) => ({ key: `k${index}` }));
   const layout = new BlockLayout(items.slice(-2));

@@ -9,7 +9,10 @@ export type MessageListItem = { key: string } & (
   | { kind: 'inlineQuestion'; question: PendingQuestion }
 );
 
-/** Joins consecutive assistant messages into turns, and puts the question after the turn that asked it. */
+/**
+ * Joins consecutive assistant messages to the same prompt into turns, and puts the question after the turn that asked it.
+ * Answers to different prompts are neighbours when the prompt between was deleted. Each can still be deleted alone.
+ */
 export function groupMessageItems(
   messages: readonly SessionMessage[],
   question?: PendingQuestion | null,
@@ -25,7 +28,7 @@ export function groupMessageItems(
       continue;
     }
     const last = items.at(-1);
-    if (last?.kind === 'assistantGroup') last.messages.push(message);
+    if (last?.kind === 'assistantGroup' && last.messages[0]?.info.parentID === parentID) last.messages.push(message);
     else {
       // The beginning of a long turn is loaded after its end and must not change the key, so that names the prompt.
       const key = parentID && !turnKeys.has(`a:${parentID}`) ? `a:${parentID}` : `a:${id}`;

@@ -4,23 +4,14 @@ import { i18n } from '../../shell/base/translation.ts';
 /** A longer span is more likely a turn that was continued later than the time that it took. */
 const MAX_PLAUSIBLE_SPAN_MS = 3_600_000;
 
-/**
- * The duration of a turn according to its messages' times; 0 if they are missing. When the prompt between two answers was
- * deleted, they form one turn, and the time between them does not count.
- */
+/** The duration of a turn according to its messages' times; 0 if they are missing. */
 export function spanOfMessages(messages: readonly SessionMessage[]): number {
-  const spans = new Map<string | undefined, { start: number; end: number }>();
+  let [start, end] = [Number.POSITIVE_INFINITY, 0];
   for (const { info } of messages) {
-    const { start, end } = spans.get(info.parentID) ?? { start: Number.POSITIVE_INFINITY, end: 0 };
-    spans.set(info.parentID, {
-      start: Math.min(start, normalizeEpochMs(info.time?.created) || start),
-      end: Math.max(end, normalizeEpochMs(info.time?.updated)),
-    });
+    start = Math.min(start, normalizeEpochMs(info.time?.created) || start);
+    end = Math.max(end, normalizeEpochMs(info.time?.updated));
   }
-  return [...spans.values()].reduce((sum, { start, end }) => sum + plausibleSpan(end - start), 0);
-}
-
-function plausibleSpan(span: number): number {
+  const span = end - start;
   return span > 0 && span <= MAX_PLAUSIBLE_SPAN_MS ? span : 0;
 }
 

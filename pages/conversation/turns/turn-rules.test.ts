@@ -69,11 +69,6 @@ test('elapsed times', () => {
   const span = (created: number, updated?: number) =>
     spanOfMessages([message('assistant', 'a', [], { time: { created, updated } })]);
   expect([span(2e9, 2e12 + 500), span(2e12, 2e12 + 3_600_001), span(2e12), span(5, 2e12)]).toEqual([500, 0, 0, 0]);
-
-  const answer = (parentID: string, created: number, updated: number) =>
-    message('assistant', parentID, [], { parentID, time: { created: 2e12 + created, updated: 2e12 + updated } });
-  // The prompt "b" was deleted, and its answer came long after the first two.
-  expect(spanOfMessages([answer('a', 0, 1000), answer('a', 1500, 2000), answer('b', 600_000, 603_000)])).toBe(5000);
 });
 
 test('a prompt loses its MCP marker and its skill mentions, and keeps its attachments in place', () => {
