@@ -128,12 +128,12 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
   await page.keyboard.type('Ad');
   const click = { ref: 'e1' };
   await expect.poll(() => agent.use('click', click), { interval: 500 }).toContain('The user has typed');
-  expect(await agent.use('click', click)).not.toContain('The user has typed');
+  await expect.poll(() => agent.use('click', click), { interval: 1000 }).not.toContain('The user has typed');
   await page.keyboard.type('a');
   const next = { url: `${site.url}/next` };
   await expect.poll(() => agent.use('navigate', next), { interval: 500 }).toContain('The user has typed');
   expect(site.visited).not.toContain('/next');
-  expect(await agent.use('navigate', next)).toContain('/next"');
+  await expect.poll(() => agent.use('navigate', next), { interval: 1000 }).toContain('/next"');
 });
 
 it('opens its pages behind the one into which the user is typing', async () => {

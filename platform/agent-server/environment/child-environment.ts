@@ -2,11 +2,11 @@ import { MCP_INPUT_PREFIX } from '@velmor/shared/mcp-variables';
 import type { Variables } from './server-environment.ts';
 
 /**
- * Everything that the host hands to this server alone: tokens, keys, the folders of the isolated home, and the way to the
- * user's keyring.
+ * Everything that the host hands to this server alone: tokens, keys, the folders of the isolated home, the way to the user's
+ * keyring, and how much this server logs.
  */
 const OWN_VARIABLES =
-  /^(HALDEN_|ZARN_|PLEXA_|BRANTLE_|VELMOR_|XDG_(CONFIG|DATA|CACHE|STATE)_HOME$|DBUS_SESSION_BUS_ADDRESS$)/i;
+  /^(HALDEN_|ZARN_|PLEXA_|BRANTLE_|VELMOR_|XDG_(CONFIG|DATA|CACHE|STATE)_HOME$|DBUS_SESSION_BUS_ADDRESS$|LOG_LEVEL$)/i;
 
 /** Shorter values are settings such as "1", and blanking them would only garble a text. */
 const MIN_SECRET_LENGTH = 8;

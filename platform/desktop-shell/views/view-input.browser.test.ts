@@ -434,7 +434,17 @@ test('a key that was pressed outside the page is not released in it', async () =
 
 const CELL = `<p onclick="innerHTML = '<input onblur=remove()>'; firstChild.focus()"></p>`;
 
+/** A click replaces the step that is shown with this one. */
+const stepWith = (name: string) => `<p onclick="
+  if (event.target !== this) return;
+  document.querySelector('b')?.remove();
+  innerHTML = '<b><i><input name=${name}></i></b>';
+  document.querySelector('input').focus()
+"></p>`;
+
 test.each([
+  ['two steps of a form', stepWith('company') + stepWith('phone'), true],
+  ['a search that the page draws anew', stepWith('q') + stepWith('q'), false],
   ['a search and a filter', '<input type="search"><input>', false],
   ['two fields', '<input><input>', true],
   ['two cells of a table', CELL + CELL, true],

@@ -97,7 +97,7 @@ When no custom drawing is warranted, fall back to a flowchart in a \`mermaid\` c
 
 ## Agent rules (.zarn/agents/*.md)
 
-An agent file has YAML front matter with \`description\` and \`mode\`, followed by the agent's prompt; the file's name is the agent's. The only values of \`mode\` are \`primary\` (the user talks to it), \`subagent\` (other agents hand tasks to it) and \`all\` (both). With any other value the agent does not load.
+An agent file has YAML front matter with \`description\` and \`mode\`, followed by the agent's prompt; the file's name is the agent's. The only values of \`mode\` are \`primary\` (the user talks to it), \`subagent\` (other agents hand tasks to it) and \`all\` (both). With any other value the agent does not load. One that must not change files needs \`edit\`, \`write\` and \`bash\` set to \`deny\` under \`permission\`.
 
 <!-- IMAGE_HANDLING_V1 -->
 ## Image Handling

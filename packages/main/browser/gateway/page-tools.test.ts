@@ -42,6 +42,8 @@ test.each([
   ['browser_press_key', { key: 'Enter' }],
   ['browser_upload', { ref: 'e1', files: [fileURLToPath(import.meta.url)] }],
 ])('%s leaves a page alone until the agent knows of the text that the user has typed there', async (name, input) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
   const { registry, coordinator, runtimeId, manager } = testBrowser(import.meta.dirname);
   const service = new BrowserAutomationService(registry, coordinator);
   const created = await manager.createTab({ isAiTab: true });
@@ -60,12 +62,15 @@ test.each([
   fields = 'filled';
   page.tell('text-entered');
   vi.mocked(page.debugger.sendCommand).mockClear();
-  await expect(call()).rejects.toThrow('The user has typed');
+  // The agent may send several calls at once, before it can read the first answer.
+  for (const _ of [1, 2]) await expect(call()).rejects.toThrow('The user has typed');
   expect(page.debugger.sendCommand).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(2000);
   expect(await call().catch(String)).not.toEqual(expect.stringContaining('The user has typed'));
   // An agent that leaves the page to the user may still close it later, when it clears up.
   for (const other of ['browser_reload', 'browser_navigate', 'browser_close']) {
     await expect(call(other, { url: 'https://example.com/' })).rejects.toThrow('The user has typed');
   }
+  vi.advanceTimersByTime(2000);
   expect(await call('browser_close')).toEqual({ closed: true });
 });

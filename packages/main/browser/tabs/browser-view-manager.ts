@@ -24,6 +24,8 @@ import { live, type TabSurface } from './tab-surface.ts';
 const NO_SESSION_KEY = '__legacy__';
 const PAGE_WAIT_MS = 10_000;
 const PAGE_POLL_MS = 50;
+/** No model reads an answer and calls again within this time. An earlier call was sent together with the refused one. */
+const AGENT_READS_MS = 1000;
 
 /** A session as a caller names it: null or blank is "no session", undefined is "any session". */
 type SessionArgument = string | null | undefined;
@@ -318,15 +320,17 @@ export class BrowserViewManager {
 
   /**
    * Call this before the agent replaces or closes the page. Fails once for each text that the user has typed into it:
-   * only the agent can tell an unfinished form from a name with which they have signed in. An agent that has left the
-   * page to the user, and closes it later with its own tabs, is told again.
+   * only the agent can tell an unfinished form from a name with which they have signed in. Other calls that it has sent
+   * together with the first one fail too. An agent that has left the page to the user, and closes it later with its own
+   * tabs, is told again.
    */
   async assertUserTextKnown(tabId: string, risk: TextRisk): Promise<void> {
     const tab = this.tabs.get(tabId);
-    if (!tab?.holdsUserWork || tab.input.knownRisks.has(risk)) return;
+    const toldAt = tab?.input.knownRisks.get(risk);
+    if (!tab?.holdsUserWork || (toldAt !== undefined && Date.now() - toldAt >= AGENT_READS_MS)) return;
     await forgetSentText(tab);
     if (!tab.holdsUserWork) return;
-    tab.input.knownRisks.add(risk);
+    if (toldAt === undefined) tab.input.knownRisks.set(risk, Date.now());
     throw new BrowserAutomationError('USER_ACTIVE', 'The user has typed into this page, and would lose the text', {
       suggestedAction: 'open_new_tab',
     });

@@ -19,8 +19,8 @@ export class PageInput {
   answersForm = false;
   /** The page shows edits of the user that are not in its file, because no save was possible when they left edit mode. */
   hasUnsavedEdits = false;
-  /** For which uses of the page the agent has been told of the user's text. It may now repeat them. */
-  readonly knownRisks = new Set<TextRisk>();
+  /** For which uses of the page the agent has been told of the user's text, and when. It may then repeat them. */
+  readonly knownRisks = new Map<TextRisk, number>();
 
   noteUserText(typedAt = Date.now()): void {
     this.hasUserText = true;

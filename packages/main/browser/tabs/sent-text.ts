@@ -20,6 +20,7 @@ const STATE_OF_FIELDS = `() => {
       }
       const inside = element.shadowRoot ? states(element.shadowRoot) : [];
       if (element.matches(choices)) return ['filled', ...inside];
+      if (element.matches('input[type="radio"]')) return ['empty', ...inside];
       if (!element.matches(':read-write')) return inside;
       return [(element.value ?? element.textContent).trim() === '' ? 'empty' : 'filled', ...inside];
     });

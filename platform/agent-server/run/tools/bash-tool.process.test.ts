@@ -34,7 +34,7 @@ test('the output of a command is limited and readable, and includes how the comm
 
 test('a command sees no secret, and one that digs a secret up cannot show it', async () => {
   const variables = { PLEXA_API_KEY: 'secret-of-the-router', VELMOR_MCP_INPUT_A: 'secret-typed-in', PLAIN: 'kept' };
-  const agent = await startAgent({ variables });
+  const agent = await startAgent({ variables: { ...variables, LOG_LEVEL: 'info' } });
   const { tokens, root } = agent.server;
   const secrets = [SCRIPTED_KEY, tokens.client, tokens.host, variables.PLEXA_API_KEY, variables.VELMOR_MCP_INPUT_A];
   const dig = 'tr "\\0" "\\n" < /proc/$PPID/environ';
@@ -53,7 +53,7 @@ test('a command sees no secret, and one that digs a secret up cannot show it', a
 
   const [environment, dug] = agent.provider.calls[1]?.results ?? [];
   expect(environment?.split('\n')).toEqual(expect.arrayContaining([`HOME=${root}/user`, 'PLAIN=kept']));
-  expect(environment).not.toMatch(/^(HALDEN|ZARN|PLEXA|VELMOR|XDG|SCRIPTED)_/m);
+  expect(environment).not.toMatch(/^(HALDEN_|ZARN_|PLEXA_|VELMOR_|XDG_|SCRIPTED_|LOG_LEVEL)/m);
   expect(dug).toContain('HALDEN_TOKEN=[secret]');
   const shown = JSON.stringify([agent.events.all, agent.server.output, agent.provider.calls.map(({ body }) => body)]);
   expect(secrets.filter((secret) => shown.includes(secret))).toEqual([]);

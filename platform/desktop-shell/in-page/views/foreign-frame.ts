@@ -29,7 +29,7 @@ const NO_CARET = `:root, :read-write { caret-color: transparent !important }
   :read-write:focus { outline: none !important }`;
 
 /** The text field in which the user has typed last, with the element around it. Tables remove the field after each cell. */
-let typed: { field: HTMLInputElement | HTMLTextAreaElement; parent: Element | null } | null = null;
+let typed: { field: HTMLInputElement | HTMLTextAreaElement; parent: Element | null; address: string } | null = null;
 let reportedField: Field | null = null;
 let lastKey: KeyboardEvent | null = null;
 let listening = new AbortController();
@@ -285,9 +285,16 @@ function isInForm(place: HTMLElement): boolean {
   // Search engines have a text area with this role, and date pickers a field.
   if (place instanceof HTMLTextAreaElement && place.role !== 'combobox') return true;
   const [last, parent] = [typed, place.parentElement];
-  typed = { field: place, parent };
+  typed = { field: place, parent, address: location.href };
   if (!last || last.field === place) return false;
-  return last.field.isConnected ? last.field.value !== '' : last.parent !== parent && last.parent?.isConnected === true;
+  if (last.field.isConnected) return last.field.value !== '';
+  if (last.parent?.isConnected) return last.parent !== parent;
+  // A form may show one step after the other in the same place. A search that the page has drawn anew keeps its name.
+  return last.address === location.href && nameOf(last.field) !== nameOf(place);
+}
+
+function nameOf({ id, name, placeholder }: HTMLInputElement | HTMLTextAreaElement): string {
+  return [id, name, placeholder].join(' ');
 }
 
 /** Most code editors draw their text themselves, and take the keys in an element that nobody sees. */
