@@ -29,9 +29,10 @@ test('a turn keeps its key when its beginning is loaded after its end', () => {
 
 test('an answer stays a turn of its own when the prompt after it is deleted', () => {
   const answers = ['u1', 'u1', 'u2'].map((parentID, index) => message('assistant', `a${index}`, [], { parentID }));
-  expect(groupMessageItems(answers)).toMatchObject([
+  const notice = message('assistant', 'stopped', []);
+  expect(groupMessageItems([...answers, notice])).toMatchObject([
     { key: 'a:u1', messages: answers.slice(0, 2) },
-    { key: 'a:u2', messages: answers.slice(2) },
+    { key: 'a:u2', messages: [answers[2], notice] },
   ]);
 });
 

@@ -28,7 +28,9 @@ export function groupMessageItems(
       continue;
     }
     const last = items.at(-1);
-    if (last?.kind === 'assistantGroup' && last.messages[0]?.info.parentID === parentID) last.messages.push(message);
+    // The page's own notices, such as that the run was stopped, name no prompt.
+    const continues = last?.kind === 'assistantGroup' && (!parentID || last.messages[0]?.info.parentID === parentID);
+    if (continues) last.messages.push(message);
     else {
       // The beginning of a long turn is loaded after its end and must not change the key, so that names the prompt.
       const key = parentID && !turnKeys.has(`a:${parentID}`) ? `a:${parentID}` : `a:${id}`;
