@@ -24,6 +24,10 @@ interface Needs {
 const NO_STASHES =
   'git stash 的内容由用户和其他任务的 Worktree 共用，本任务不能使用该命令。需要暂时撤下改动时，请先创建临时提交，之后再撤回该提交。';
 
+/** A delivery with such commits is refused, unless the agent has made them unrecognisable, for example by a squash. */
+const ONLY_PUSHED =
+  '本地分支（包括目标分支）可能包含用户尚未推送的提交，不能将其合并、变基或复制到任务分支，否则这些提交会随任务公开。需要更新代码时，请先执行 git fetch，再使用 origin 上的分支。';
+
 /** The agent's session refuses such an edit. */
 const ONLY_WORKTREE =
   '任务内容中的绝对路径（例如堆栈信息）可能指向用户的项目目录。该目录中的文件不能修改，请修改当前任务 Worktree 中相对路径相同的文件。';
@@ -82,7 +86,7 @@ export class ExecutionPrompts {
       `执行员工：${name}（${id}）；岗位：${role.name}@${role.version}。职责：${instance?.description || role.description}`,
       '以下是本次任务已启用的技能目录。根据适用条件选择技能，先用文件读取工具读取对应 SKILL.md，再按其中方法执行；附带资源相对技能入口目录解析，按需读取。不要通过全局或项目扫描另外加载未列出的技能。',
       `技能目录位于任务外的只读运行资源区；项目代码修改仍限定${workPlaceOf(context)}。若读取资源需要授权，遵循现有权限流程，不扩大项目权限。工具沿用当前工作区已有的 MCP 和系统授权；技能不会增加权限。`,
-      ...(hasWorktree(context) ? [NO_STASHES, ONLY_WORKTREE] : []),
+      ...(hasWorktree(context) ? [NO_STASHES, ONLY_PUSHED, ONLY_WORKTREE] : []),
       ...(workflowSkill ? [block(workflowSkill)] : []),
       ...skills.filter((skill) => skill.id !== workflowSkill?.id).map(block),
       ...projectSkills.map(({ name, skill, instruction }) =>

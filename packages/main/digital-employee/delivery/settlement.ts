@@ -191,7 +191,7 @@ export class Settlement {
       delivery.kind === 'CODE' && item.status === 'SETTLING' && (await findPrivateCommit(worktreePath, item));
     if (unpushed) {
       throw new UndeliverableError(
-        `任务分支包含本地分支 ${unpushed.branch} 未推送的提交（如 ${unpushed.commit.slice(0, 8)}），交付会将其公开。如果可以公开，请您先推送这些提交再继续执行；如果不可以公开，或者您已修改或撤销这些提交，请直接继续执行，由员工从任务分支中移除`,
+        `任务分支包含本地分支 ${unpushed.branch} 未推送的提交（如 ${unpushed.commit.slice(0, 8)}），交付会将其公开。如果可以公开，请您先推送这些提交再继续执行；如果不可以公开，或者您已修改或撤销这些提交，请直接继续执行，由员工从任务分支中移除这些提交和其中的改动`,
       );
     }
     if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);
