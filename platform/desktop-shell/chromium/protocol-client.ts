@@ -1,3 +1,4 @@
+import { constants } from 'node:buffer';
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
 import { Emitter, guarded } from '../emitter.ts';
@@ -102,11 +103,10 @@ export class ProtocolClient {
     let start = 0;
     let end = chunk.indexOf(MESSAGE_END);
     while (end !== -1) {
-      this.pieces.push(chunk.subarray(start, end));
-      const text =
-        this.pieces.length === 1 ? chunk.toString('utf8', start, end) : Buffer.concat(this.pieces).toString();
-      this.pieces.length = 0;
-      this.dispatch(JSON.parse(text) as Incoming);
+      const last = chunk.subarray(start, end);
+      const message = this.pieces.length === 0 ? last : Buffer.concat([...this.pieces.splice(0), last]);
+      // Only a request with hundreds of megabytes is longer. That request then waits forever, and nothing else does.
+      if (message.length <= constants.MAX_STRING_LENGTH) this.dispatch(JSON.parse(message.toString()) as Incoming);
       start = end + 1;
       end = chunk.indexOf(MESSAGE_END, start);
     }

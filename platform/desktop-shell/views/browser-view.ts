@@ -23,6 +23,7 @@ const PNG_HEIGHT_AT = 20;
 
 interface ViewNeeds {
   openPage(mayLoad: MayLoad): Promise<PageTarget>;
+  expectUpload(targetId: string): Promise<unknown>;
   chooseFiles(wanted: WantedFiles): Promise<string[]>;
   downloadFolders: DownloadFolders;
 }
@@ -204,7 +205,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     frames.on('download-progress', (progress) => void downloads.proceed(progress));
     downloads.on('download-refused', (request) => this.destroyed || this.emit('download-refused', request));
     downloads.on('file-saved', (file) => this.destroyed || this.emit('file-saved', file));
-    const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
+    const screen = new ViewScreen({ target, window, frames, ...this.needs });
     screen.on('effect', (effect) => this.emit('effect', effect));
     screen.on('drawing-changed', () => this.emit('drawing-changed'));
     screen.on('form-text-entered', () => this.emit('form-text-entered'));

@@ -48,6 +48,7 @@ export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
     const text = isKeyDown ? TEXTS_OF_KEYS.get(String(params.code)) : undefined;
     const [session, { window, screen }] = await Promise.all([this.attachment, this.page]);
     if (method.startsWith('Input.')) screen.endUserAct();
+    if (method === 'DOM.setFileInputFiles') await screen.prepareUpload(params.files as string[]);
     return window.whileAwake(() => session.sendRaw(method, { text, ...params }));
   }
 

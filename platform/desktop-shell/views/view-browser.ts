@@ -10,6 +10,9 @@ import { withoutOutsidePrograms } from './outside-programs.ts';
 type PausedRequest = EventPayload<'Fetch.requestPaused'>;
 export type MayLoad = (request: { url: string; method: string }) => boolean;
 
+/** All kinds of requests but those of scripts, which send large files. */
+const WITHOUT_SCRIPTS = ['Document', 'Stylesheet', 'Image', 'Media', 'Font', 'Script', 'Other'] as const;
+
 /** Windows for an address of another program never load anything. */
 const POPUP_CLOSES_AFTER_MS = 1000;
 /** A form that a page sends to its new window follows at once. */
@@ -40,6 +43,8 @@ export class ViewBrowser {
   private readonly partitions = new Map<string, Promise<string>>();
   /** For each of our pages, whether it may load a document. */
   private readonly gates = new Map<string, MayLoad>();
+  /** Our pages that have got a large file to send. */
+  private readonly uploading = new Set<string>();
   /** The new windows that pages have asked for. */
   private readonly popups = new Set<string>();
   /** Those of which it is not known yet whether a form sends its data there. */
@@ -103,11 +108,24 @@ export class ViewBrowser {
     const page = new PageTarget(client, targetId, await client.attach(targetId));
     // A page may ask for a passkey although it sees that there are none. Without a dialog, that fails at once.
     page.session.post('WebAuthn.enable', { enableUI: false });
+    page.session.on('Page.frameNavigated', ({ frame: { id } }) => {
+      if (this.uploading.delete(id)) void this.holdRequests();
+    });
     // A form is on its way to a new window, perhaps after the window's first request.
     page.session.on('Page.frameRequestedNavigation', ({ frameId }) => {
       if (this.popups.has(frameId)) this.openingPopups.add(frameId);
     });
     return page;
+  }
+
+  /**
+   * Call this before a page gets a large file. The browser reports the whole content of each request that it holds, which
+   * would take it minutes and gigabytes, and end it with all its pages. So no request of a script is held until the page has
+   * gone.
+   */
+  expectUpload(targetId: string): Promise<unknown> {
+    this.uploading.add(targetId);
+    return this.holdRequests();
   }
 
   private get session(): ProtocolSession {
@@ -128,6 +146,7 @@ export class ViewBrowser {
     });
     session.on('Target.targetDestroyed', ({ targetId }) => {
       this.gates.delete(targetId);
+      if (this.uploading.delete(targetId)) void this.holdRequests();
       this.closePopup(targetId);
       this.popups.delete(targetId);
     });
@@ -137,9 +156,14 @@ export class ViewBrowser {
     });
     await Promise.all([
       session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
-      // Every request, since only one that has been held is asked about when its server wants a password.
-      session.send('Fetch.enable', { handleAuthRequests: true }),
+      this.holdRequests(),
     ]);
+  }
+
+  /** Every request if possible, since only one that has been held is asked about when its server wants a password. */
+  private holdRequests(): Promise<unknown> {
+    const patterns = this.uploading.size > 0 ? WITHOUT_SCRIPTS.map((resourceType) => ({ resourceType })) : undefined;
+    return this.session.send('Fetch.enable', { handleAuthRequests: true, patterns });
   }
 
   private pass(paused: PausedRequest): void {

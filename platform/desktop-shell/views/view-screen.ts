@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageTarget } from '../chromium/page-target.ts';
 import type { ProtocolClient } from '../chromium/protocol-client.ts';
@@ -32,6 +33,7 @@ const SHIFT = 8;
 /** How long after a click a page may still be making a file that the user has asked for, and how many at once. */
 const EXPORT_LASTS_MS = 60_000;
 const MAX_FILES_AT_ONCE = 5;
+const LARGE_FILE_BYTES = 4 * 1024 * 1024;
 /** How long a page may take for a key before a reload no longer waits for it. */
 const STUCK_MS = 500;
 
@@ -42,6 +44,7 @@ interface ScreenNeeds {
   target: PageTarget;
   window: ViewWindow;
   frames: ViewFrames;
+  expectUpload(targetId: string): Promise<unknown>;
   chooseFiles(wanted: WantedFiles): Promise<string[]>;
 }
 
@@ -226,11 +229,22 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     return Date.now() - this.lastUserAct < ACT_LASTS_MS;
   }
 
+  /** Call this before the page gets files. */
+  async prepareUpload(files: string[]): Promise<void> {
+    const { target, expectUpload } = this.needs;
+    const isLarge = (file: string) => {
+      const found = statSync(file, { throwIfNoEntry: false });
+      return found !== undefined && (found.isDirectory() || found.size >= LARGE_FILE_BYTES);
+    };
+    if (files.some(isLarge)) await expectUpload(target.id);
+  }
+
   private async answerFileChooser({ wanted, fill }: FileChooser): Promise<void> {
     if (!this.isUserActing()) return;
     this.lastUserAct = 0;
     const files = await this.needs.chooseFiles(wanted);
     if (files.length === 0) return;
+    await this.prepareUpload(files);
     fill(files);
     this.emit('text-entered');
   }

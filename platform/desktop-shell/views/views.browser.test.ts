@@ -1,11 +1,11 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { text } from 'node:stream/consumers';
+import { buffer, text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
@@ -55,6 +55,7 @@ const site = createServer(async (request, response) => {
   else if (url.startsWith('/chapter?')) response.writeHead(200, HTML).end(chapter(Number(url.slice(9))));
   else if (url === '/stored' && method === 'POST') response.writeHead(303, { Location: '/list' }).end();
   else if (url === '/order') response.end([method, headers.origin, headers.cookie, await text(request)].join(' '));
+  else if (url === '/size') response.end(String((await buffer(request)).length));
   else if (url in MOVING) response.writeHead(200, HTML).end(MOVING[url as keyof typeof MOVING]);
   else if (url === '/linked') response.writeHead(200, HTML).end('<a href="/next" style="position: fixed; inset: 0">');
   else response.writeHead(200, HTML).end(url === '/framed' ? '<iframe src="/cut"></iframe>' : FORM);
@@ -676,6 +677,23 @@ test('a file input that the user clicks shows the open dialog', async () => {
   await dialog.getByLabel('路径').fill(running.write('upload.txt', 'x'));
   await dialog.evaluate(`document.querySelector('.main').click()`);
   await soon(async () => expect(await view.runScript('file.files[0]?.name')).toBe('upload.txt'));
+});
+
+test('a page can send a large file in one request, and is refused a password before and after', async () => {
+  const { page, view } = await embedView();
+  const fetchText = (path: string, options = '{}') =>
+    view.runScript(`fetch('${path}', ${options}).then((response) => response.text())`);
+  expect(await fetchText('/private')).toBe('no entry');
+  const video = running.write('video.mp4', '');
+  truncateSync(video, 100_000_000);
+  await page.mouse.click(20, 95);
+  const dialog = await running.nextDialog();
+  await dialog.getByLabel('路径').fill(video);
+  await dialog.evaluate(`document.querySelector('.main').click()`);
+  await soon(async () => expect(await view.runScript('file.files.length')).toBe(1));
+  expect(await fetchText('/size', `{ method: 'POST', body: file.files[0] }`)).toBe('100000000');
+  await view.loadUrl(origin);
+  expect(await fetchText('/private')).toBe('no entry');
 });
 
 test('a field for a folder shows the dialog for folders, and gets the files in it', async () => {
