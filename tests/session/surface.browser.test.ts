@@ -307,6 +307,27 @@ it('answers a sub-agent\'s requests in the session that called it, and remembers
   expect(await view.button('重新发送').count()).toBe(0);
 });
 
+it('gives back a half-written answer that was begun beside the sub-agent to the session that called it', async () => {
+  const { page, model, view, work } = await userWithScriptedModel();
+  const questions = [{ question: 'Which?', options: [{ label: 'All' }] }];
+  model.reply(
+    [{ call: 'task', input: { description: 'Helper', prompt: 'Ask', agent: 'general' } }],
+    [{ call: 'question', input: { questions } }],
+  );
+  model.otherwise = 'Done without an answer.';
+  await view.start('Delegate');
+  const question = view.main.getByRole('region', { name: 'Agent 提问' });
+  await question.waitFor();
+  await work.sidebar.getByRole('button', { name: '展开子会话' }).click();
+  await view.open('Helper');
+  await question.getByRole('textbox').click();
+  await page.keyboard.insertText('Only the old ones');
+  await question.getByRole('button', { name: '关闭' }).click();
+  await question.waitFor({ state: 'detached' });
+  await view.open('Delegate');
+  await view.editor.getByText('Only the old ones').waitFor();
+});
+
 it('lets the user finish an answer while the permission request of another sub-agent covers it', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const running = gate();

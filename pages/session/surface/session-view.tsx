@@ -138,7 +138,8 @@ export function SessionView(props: SessionViewProps) {
           permission={opening ? null : permission}
           question={opening ? null : question}
           replies={runtime}
-          sessionId={selection.sessionId}
+          // An unfinished answer goes back into a composer, which a part of a task doesn't have.
+          sessionId={selection.readOnlyChild ? selection.parentId : selection.sessionId}
           visible={visible}
           hasDraft={!composerEmpty}
           onStop={sending.stop}

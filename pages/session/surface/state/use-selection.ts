@@ -22,7 +22,7 @@ export function useSelection() {
       preset: workspace?.preset,
       remote: workspace?.workspaceType === 'remote',
       workingDir: summary?.directory?.trim() || workspaceFolder(workspace),
-      isChild: Boolean(summary?.parentID?.trim()) && !summary?.isFork,
+      parentId: summary?.isFork ? null : summary?.parentID?.trim() || null,
     };
   });
 
@@ -30,7 +30,7 @@ export function useSelection() {
     () => ({
       ...selected,
       /** A session that the agent started for a part of its task. The user only reads it. */
-      readOnlyChild: selected.isChild && !isUserFork(selected.workspaceId, selected.sessionId ?? ''),
+      readOnlyChild: selected.parentId !== null && !isUserFork(selected.workspaceId, selected.sessionId ?? ''),
       /** Whether the selection is still the same. Check this when work continues after a wait. */
       isCurrent: () => selectionKey(store.getState()) === selected.key,
     }),
