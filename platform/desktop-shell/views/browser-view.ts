@@ -23,7 +23,7 @@ const PNG_HEIGHT_AT = 20;
 
 interface ViewNeeds {
   openPage(mayLoad: MayLoad): Promise<PageTarget>;
-  expectUpload(targetId: string): Promise<unknown>;
+  expectUpload(targetId: string): Promise<void>;
   chooseFiles(wanted: WantedFiles): Promise<string[]>;
   downloadFolders: DownloadFolders;
 }

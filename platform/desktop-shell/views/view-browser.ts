@@ -109,7 +109,7 @@ export class ViewBrowser {
     // A page may ask for a passkey although it sees that there are none. Without a dialog, that fails at once.
     page.session.post('WebAuthn.enable', { enableUI: false });
     page.session.on('Page.frameNavigated', ({ frame: { id } }) => {
-      if (this.uploading.delete(id)) void this.holdRequests();
+      if (this.uploading.delete(id)) this.holdRequests();
     });
     // A form is on its way to a new window, perhaps after the window's first request.
     page.session.on('Page.frameRequestedNavigation', ({ frameId }) => {
@@ -123,9 +123,9 @@ export class ViewBrowser {
    * would take it minutes and gigabytes, and end it with all its pages. So no request of a script is held until the page has
    * gone.
    */
-  expectUpload(targetId: string): Promise<unknown> {
+  expectUpload(targetId: string): void {
     this.uploading.add(targetId);
-    return this.holdRequests();
+    this.holdRequests();
   }
 
   private get session(): ProtocolSession {
@@ -146,7 +146,7 @@ export class ViewBrowser {
     });
     session.on('Target.targetDestroyed', ({ targetId }) => {
       this.gates.delete(targetId);
-      if (this.uploading.delete(targetId)) void this.holdRequests();
+      if (this.uploading.delete(targetId)) this.holdRequests();
       this.closePopup(targetId);
       this.popups.delete(targetId);
     });
@@ -154,16 +154,14 @@ export class ViewBrowser {
     session.on('Fetch.authRequired', ({ requestId }) => {
       session.post('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } });
     });
-    await Promise.all([
-      session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
-      this.holdRequests(),
-    ]);
+    this.holdRequests();
+    await session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
   }
 
   /** Every request if possible, since only one that has been held is asked about when its server wants a password. */
-  private holdRequests(): Promise<unknown> {
+  private holdRequests(): void {
     const patterns = this.uploading.size > 0 ? WITHOUT_SCRIPTS.map((resourceType) => ({ resourceType })) : undefined;
-    return this.session.send('Fetch.enable', { handleAuthRequests: true, patterns });
+    this.session.post('Fetch.enable', { handleAuthRequests: true, patterns });
   }
 
   private pass(paused: PausedRequest): void {

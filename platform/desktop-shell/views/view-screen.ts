@@ -44,7 +44,7 @@ interface ScreenNeeds {
   target: PageTarget;
   window: ViewWindow;
   frames: ViewFrames;
-  expectUpload(targetId: string): Promise<unknown>;
+  expectUpload(targetId: string): Promise<void>;
   chooseFiles(wanted: WantedFiles): Promise<string[]>;
 }
 
