@@ -70,6 +70,9 @@ export function links(parser: Parser): void {
     else if (link && end && !isOpenableAddress(address, settingsOf(env).workingDir)) {
       link.attrs = [['title', address]];
       link.tag = end.tag = 'span';
+      // As in "std::vector<std::string>"
+      const text = tokens[index + 1];
+      if (link.markup === 'autolink' && text) text.content = `<${text.content}>`;
     }
     return renderer.renderToken(tokens, index, options);
   };

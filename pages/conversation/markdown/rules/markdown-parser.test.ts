@@ -310,6 +310,11 @@ test.each([
   expect([link?.getAttribute('href'), link?.getAttribute('title'), link?.textContent]).toEqual([href, title, 'text']);
 });
 
+test('angle brackets stay where they hold no address that opens', () => {
+  const root = render('std::vector<std::string>, <HH:mm>, <https://a.com>');
+  expect(root.textContent.trim()).toBe('std::vector<std::string>, <HH:mm>, https://a.com');
+});
+
 test.each([
   ['> **Warning**: hot', 'warning', 'hot'],
   ['> **Tip**：\n> save *now*', 'tip', 'save now'],
