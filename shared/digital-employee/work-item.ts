@@ -38,6 +38,8 @@ export interface WorkItemDetail {
   /** "workspace": outside git, in the workspace folder itself. */
   executionMode?: 'worktree' | 'workspace';
   baseCommitSha?: string;
+  /** The project had no origin at the start, so nobody was asked about the commits that would be published. */
+  startedWithoutOrigin?: boolean;
   regressionCommand?: string;
   regressionWorkingDirectory?: string;
   manuallyEditedFields?: string[];

@@ -5,7 +5,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
-import { isCommitOnHead } from '../project/git-worktrees.ts';
+import { hasOrigin, isCommitOnHead } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 
 const LIMITS = { timeoutMs: 120_000, maxOutputBytes: 64 * 1024 * 1024 };
@@ -131,6 +131,19 @@ async function findCopiedCommit(
     if (branch && !known.has(origin)) return { commit, branch };
   }
   return undefined;
+}
+
+/**
+ * A commit from which the item has started and that the project's origin lacks, although there was none at the start. So the
+ * user has not been asked whether it may be published.
+ */
+export async function findUnaskedCommit(worktree: string, { detail }: WorkItem): Promise<string | undefined> {
+  const { baseCommitSha, startedWithoutOrigin } = detail;
+  if (!startedWithoutOrigin || !baseCommitSha || !(await hasOrigin(worktree))) return undefined;
+  // The employee may have moved its work to a branch of origin.
+  const start = await runGit(worktree, ['merge-base', 'HEAD', baseCommitSha]).catch(() => '');
+  if (!start) return undefined;
+  return (await runGit(worktree, ['rev-list', '--max-count=1', start, '--not', '--remotes=origin'])) || undefined;
 }
 
 /**

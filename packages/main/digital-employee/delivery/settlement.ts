@@ -36,6 +36,7 @@ import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts
 import {
   findLeftBranch,
   findPrivateCommit,
+  findUnaskedCommit,
   forgetBranches,
   returnToBranch,
   takeOverBranch,
@@ -192,6 +193,12 @@ export class Settlement {
     if (unpushed) {
       throw new UndeliverableError(
         `任务分支包含本地分支 ${unpushed.branch} 未推送的提交（如 ${unpushed.commit.slice(0, 8)}），交付会将其公开。如果可以公开，请您先推送这些提交再继续执行；如果不可以公开，或者您已修改或撤销这些提交，请直接继续执行，由员工从任务分支中移除这些提交和其中的改动`,
+      );
+    }
+    const unasked = delivery.kind === 'CODE' && (await findUnaskedCommit(worktreePath, item));
+    if (unasked) {
+      throw new Error(
+        `任务分支包含尚未推送到 origin 的提交（如 ${unasked.slice(0, 8)}），交付会将其公开。如果可以公开，请先推送这些提交，之后会自动交付；如果不可以公开，请让员工将任务分支变基到 origin 上的分支`,
       );
     }
     if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);

@@ -271,7 +271,7 @@ async function defaultBranchOf(repo: string): Promise<string> {
   return (await hasOrigin(repo)) ? findDefaultBranch(repo) : git(repo, 'branch', '--show-current');
 }
 
-function hasOrigin(repo: string): Promise<boolean> {
+export function hasOrigin(repo: string): Promise<boolean> {
   return succeeds(git(repo, 'remote', 'get-url', 'origin'));
 }
 

@@ -15,6 +15,7 @@ import { type AllowedConnections, connectionsOfTask } from '../project/allowed-c
 import {
   assertWorktreeBinding,
   createWorkItemWorktree,
+  hasOrigin,
   questionAboutUnpushed,
   readWorktreeStatus,
 } from '../project/git-worktrees.ts';
@@ -166,15 +167,17 @@ export class RunPreparation {
     const expectedOn = item.rootSessionId ? null : status.branch;
     assertWorktreeBinding({ ...item, worktreePath: directory, branchName: branch }, status.topLevel, expectedOn);
     await recordBranches(directory);
+    const isLocal = !(await hasOrigin(directory));
     const { detail } = this.existing(item.id);
     // A continued run is still compared with the commit from which its first part started.
     const baseCommitSha = (item.rootSessionId && detail.baseCommitSha) || status.commit;
+    const startedWithoutOrigin = (item.rootSessionId && detail.startedWithoutOrigin) || isLocal || undefined;
     store.transaction(() => {
       store.update(item.id, {
         worktreePath: directory,
         executionWorkspaceId: null,
         branchName: branch,
-        detail: { ...detail, baseCommitSha, executionMode: 'worktree' },
+        detail: { ...detail, baseCommitSha, startedWithoutOrigin, executionMode: 'worktree' },
       });
       store.updateCurrentExecution(item.id, { baseCommitSha });
     });

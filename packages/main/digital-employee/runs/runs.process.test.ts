@@ -684,6 +684,32 @@ test('a task whose last branch is gone asks before it starts that branch again f
   expect(await at.reaches(id, 'REVIEW_REQUIRED')).toMatchObject({ branchName, executionNumber: 3 });
 });
 
+test('a project that gets an origin after a task publishes none of its history that was not pushed', async () => {
+  const { repository, requests } = await hostedProject();
+  const { git } = repository;
+  const address = git('remote', 'get-url', 'origin');
+  repository.commit('private.txt');
+  git('remote', 'remove', 'origin');
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const pendingWith = (reason: string) =>
+    until(`"${reason}"`, async () => {
+      const { status, error } = await at.item(id);
+      return status === 'MR_PENDING' && error?.includes(reason);
+    });
+  await pendingWith('请为项目添加 origin');
+  git('remote', 'add', 'origin', address);
+  git('fetch', '--quiet');
+  await at.laterTick();
+  await pendingWith('尚未推送到 origin 的提交');
+  expect(requests.git('branch', '--format=%(refname:short)')).toBe('main');
+  git('push', '--quiet', 'origin', 'main');
+  await at.laterTick();
+  await at.reaches(id, 'REVIEW_REQUIRED');
+});
+
 test('a task that goes on with its last branch asks about unpushed commits that stopped the last delivery', async () => {
   const { repository, requests } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
