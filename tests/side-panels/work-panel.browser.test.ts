@@ -217,6 +217,30 @@ it('sends no order twice when its site answers while the user is asked about a r
   expect(site.visited.filter((path) => path === '/ordered')).toHaveLength(1);
 });
 
+it('what is typed for a web page never goes to the composer after its menu or its address was closed again', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply('Ready.');
+  await view.start('Browse');
+  await panel.browse(`${site.url}/feedback`, 'Feedback');
+  await panel.tabView.click();
+  await page.keyboard.type('sec');
+  await panel.button('打开页面').click();
+  await page.getByRole('menu').waitFor();
+  const { x, y, width, height } = (await panel.tabView.boundingBox()) ?? expect.fail('No page');
+  await page.mouse.click(x + width / 2, y + height / 2);
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await page.keyboard.type('r');
+  await panel.address.click();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.evaluate('document.activeElement.localName')).toBe('page-view');
+  await page.keyboard.type('et');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => site.submitted).toEqual(['secret']);
+  expect(await view.editor.innerText()).toBe('');
+});
+
 it("the keys for a new chat and a reload, pressed in a tab's page or in the composer, leave what the user has typed in another page", async () => {
   const { page, model, view } = await userWithScriptedModel();
   const site = await formSite();

@@ -7,7 +7,7 @@ import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { addressFor, shownAddress } from '../model/browser/browser-address.ts';
-import { isWritingElsewhere } from './focus-shown-page.ts';
+import { focusPageAfter, isWritingElsewhere } from './focus-shown-page.ts';
 
 interface AddressFieldProps {
   url: string;
@@ -129,6 +129,7 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
     setPending(text ? { text, from: address } : null);
     event.currentTarget.blur();
     if (text) onNavigate(text);
+    else void focusPageAfter();
   }
 
   return (

@@ -1,5 +1,5 @@
 import { FileText, Folder, Globe, Plus, Presentation } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { panelArtifacts } from '../../conversation/artifacts/artifact-order.ts';
 import { useSessionArtifacts } from '../../conversation/artifacts/use-session-artifacts.ts';
@@ -8,6 +8,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { handleMenuKey, MenuItem } from '../../shell/kit/menus/action-menu.tsx';
+import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
 import { isAtBrowserPageLimit } from '../model/side-panel-page.ts';
 import type { SidePanelState } from '../model/side-panel-store.ts';
 
@@ -39,13 +40,13 @@ export function AddPageButton({ state }: { state: SidePanelState }) {
         aria-haspopup="menu"
         aria-expanded={place !== null}
         className="aria-expanded:bg-selected"
-        onClick={({ currentTarget }) => setPlace(placeBelow(currentTarget.getBoundingClientRect()))}
+        onClick={({ currentTarget }) => setPlace(place ? null : placeBelow(currentTarget.getBoundingClientRect()))}
       >
         <Plus />
       </IconButton>
       {place &&
         createPortal(
-          <AddPageMenu state={state} place={place} onOpenTab={openEmptyTab} onClose={close} />,
+          <AddPageMenu state={state} anchor={button} place={place} onOpenTab={openEmptyTab} onClose={close} />,
           document.body,
         )}
     </>
@@ -54,18 +55,21 @@ export function AddPageButton({ state }: { state: SidePanelState }) {
 
 interface AddPageMenuProps {
   state: SidePanelState;
+  anchor: RefObject<Element | null>;
   place: Place;
   onOpenTab(): Promise<void>;
   onClose(): void;
 }
 
-function AddPageMenu({ state, place, onOpenTab, onClose }: AddPageMenuProps) {
+function AddPageMenu({ state, anchor, place, onOpenTab, onClose }: AddPageMenuProps) {
   const { t } = useTranslation();
   const menu = useRef<HTMLDivElement>(null);
   const artifacts = panelArtifacts(useSessionArtifacts(state.scope.sessionId).artifacts);
   const heading = `${t('halden.filesPanel.artifacts')} (${artifacts.length})`;
   const workspaceRoot = state.scope.workspacePath;
   useEffect(() => menu.current?.focus({ preventScroll: true }), []);
+  // The press also reaches what is below, such as a field of a web page.
+  useClickOutside(menu, anchor, onClose, true);
 
   const actions = [
     { icon: Folder, label: t('halden.filesPanel.file'), onSelect: state.openFilesPage },
@@ -79,15 +83,14 @@ function AddPageMenu({ state, place, onOpenTab, onClose }: AddPageMenuProps) {
   ];
 
   return (
-    <div data-side-panel className="no-drag fixed inset-0 z-1000">
-      <div aria-hidden="true" className="size-full" onMouseDown={onClose} />
+    <div data-side-panel className="no-drag pointer-events-none fixed inset-0 z-1000">
       <div
         ref={menu}
         role="menu"
         aria-label={t('halden.workPanel.addPage')}
         tabIndex={-1}
         style={{ ...place, width: WIDTH }}
-        className="absolute flex animate-fade-in flex-col rounded-8 bg-raised p-1 shadow-floating outline-none"
+        className="pointer-events-auto absolute flex animate-fade-in flex-col rounded-8 bg-raised p-1 shadow-floating outline-none"
         onKeyDown={(event) => handleMenuKey(event, onClose)}
       >
         {actions.map((action) => (
