@@ -437,6 +437,16 @@ describe('workspaces', () => {
     expect(next.seen.prompts).toEqual(['写周报']);
   });
 
+  test('the user is told once that a changed job is off, also if a page has asked for the jobs meanwhile', async () => {
+    const { scheduler, seen, a } = setUp(undefined, { consentStore: new Map([['a', []]]) });
+    await scheduler.createJob('a', DAILY);
+    const file = `${JOBS}/日报.json`;
+    writeFiles(a, { [file]: { ...readJson(a, file), prompt: '写周报' } });
+    expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
+    await pass(72 * HOUR);
+    expect(seen.notices).toEqual(['日报: 任务已被其他程序修改，请在计划页查看后重新启用']);
+  });
+
   test('a job runs again once Git has brought back its file, also if a page has shown it as off meanwhile', async () => {
     const { scheduler, fires, a } = setUp(undefined, { consentStore: new Map([['a', []]]) });
     await scheduler.createJob('a', DAILY);

@@ -344,8 +344,9 @@ export class CronScheduler {
     } else if (!stored && !isMissing) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
     else if (!job.enabled) {
       log.info(`[CronScheduler] skip disabled job ${job.id}`);
-      // The user does not know yet that it is off.
-      if (stored?.enabled && scheduled.enabled) notifySkip(job, CHANGED_ELSEWHERE);
+      // The user may not know yet that it is off, although a page has asked for the jobs meanwhile.
+      const isNews = stored?.enabled && (scheduled.enabled || this.consents.noteStopped(stored));
+      if (isNews) notifySkip(job, CHANGED_ELSEWHERE);
     } else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (isExpired(job)) this.disableExpired(directory, job);
     else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
