@@ -215,6 +215,17 @@ test('events change the tabs of this workspace, and a load error outlasts a new 
   expect(panel.state()).toMatchObject({ open: true, activePageId: 'browser:t1' });
 });
 
+test('a page that the agent hands over becomes the active tab of the host too, on which the buttons work', async () => {
+  const switchTab = vi.fn(() => success());
+  const panel = await panelWithHost({ 'browser:switchTab': switchTab });
+  await panel.openFile({ url: 'https://a.test' });
+  panel.emit('tab-created', 'result', { isAiTab: true, presentation: 'panel' });
+  switchTab.mockClear();
+  panel.emit('agent-control-ended', 'result', { presentation: 'panel' });
+  expect(panel.state().activePageId).toBe('browser:result');
+  expect(switchTab).toHaveBeenCalledWith(expect.objectContaining({ tabId: 'result' }));
+});
+
 test("the view for a new session stays as it is when another session's agent ends its work on a page", async () => {
   const panel = await panelWithHost();
   panel.store.setScope({ ...scopeOf(''), sessionId: null });

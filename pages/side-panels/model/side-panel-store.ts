@@ -245,6 +245,8 @@ export class SidePanelStore {
       this.ensureBrowserPage(tabId, undefined, false);
     } else if (isResult) {
       this.setActiveBrowserTabId(tabId);
+      // Otherwise, the buttons above the page would work on the tab that was shown before.
+      void callQuietly('browser:switchTab', { ...this.state.scope, tabId });
       this.showResult(tabId);
     } else {
       this.followTab(tabId);
