@@ -106,7 +106,7 @@ it('a new user works a whole day with everything, updates, and finds it all agai
   );
   await view.start('查隐私政策');
   await view.says('数据只留在本机。');
-  await until('the policy in the panel', async () => (await panel.address.inputValue()).endsWith('/legal/privacy'));
+  await expect.poll(() => panel.address.inputValue()).toMatch(/\/legal\/privacy$/);
 
   // A digital employee gets a bug.
   plan(
