@@ -90,6 +90,7 @@ it('a new user works a whole day with everything, updates, and finds it all agai
 
   // The agent reads a web site in the built-in browser.
   let pageHandle = '';
+  let clicked: string | undefined;
   const browse = (tool: string, input: object) => [{ call: `velmor-browser_${tool}`, input: { pageHandle, ...input } }];
   const clickPolicy = ({ results }: ModelCall) =>
     browse('click', { ref: /(?:Privacy Policy|隐私政策).*\[ref=(\w+)/.exec(results[0] ?? '')?.[1] });
@@ -101,11 +102,15 @@ it('a new user works a whole day with everything, updates, and finds it all agai
       return browse('snapshot', {});
     },
     clickPolicy,
-    () => browse('wait_for', { text: 'Velmor', timeoutMs: 30_000 }),
+    ({ results }) => {
+      clicked = results[0];
+      return browse('wait_for', { urlContains: '/legal/privacy', timeoutMs: 30_000 });
+    },
     '数据只留在本机。',
   );
   await view.start('查隐私政策');
   await view.says('数据只留在本机。');
+  expect(clicked).toContain('"clicked"');
   await expect.poll(() => panel.address.inputValue()).toMatch(/\/legal\/privacy$/);
 
   // A digital employee gets a bug.
