@@ -175,13 +175,7 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
 });
 
 it('asks before a link leads away from a page that warns of lost text', async () => {
-  const { page, model, view } = await userWithScriptedModel();
-  const site = await formSite();
-  const panel = new PanelView(page);
-  model.reply('Ready.');
-  await view.start('Browse');
-  await panel.browse(`${site.url}/wiki`, 'Wiki');
-  await panel.tabView.click();
+  const { page, panel, site } = await userInField('/wiki', 'Wiki');
   await page.keyboard.type('Half a letter');
   const question = page.getByRole('dialog', { name: '放弃已填写的内容？' });
   const follow = () => panel.tabView.click({ position: { x: 20, y: 10 } });
@@ -195,13 +189,7 @@ it('asks before a link leads away from a page that warns of lost text', async ()
 });
 
 it('sends no order twice when its site answers while the user is asked about a reload', async () => {
-  const { page, model, view } = await userWithScriptedModel();
-  const site = await formSite();
-  const panel = new PanelView(page);
-  model.reply('Ready.');
-  await view.start('Browse');
-  await panel.browse(`${site.url}/order`, 'Order');
-  await panel.tabView.click();
+  const { page, panel, site } = await userInField('/order', 'Order');
   await page.keyboard.type('Two tickets');
   await page.keyboard.press('Enter');
   await expect.poll(() => site.visited).toContain('/ordered');
@@ -218,13 +206,7 @@ it('sends no order twice when its site answers while the user is asked about a r
 });
 
 it('what is typed for a web page never goes to the composer after its menu or its address was closed again', async () => {
-  const { page, model, view } = await userWithScriptedModel();
-  const site = await formSite();
-  const panel = new PanelView(page);
-  model.reply('Ready.');
-  await view.start('Browse');
-  await panel.browse(`${site.url}/feedback`, 'Feedback');
-  await panel.tabView.click();
+  const { page, panel, site, view } = await userInField('/feedback', 'Feedback');
   await page.keyboard.type('sec');
   await panel.button('打开页面').click();
   await page.getByRole('menu').waitFor();
@@ -547,3 +529,15 @@ it('the host shows its own view over the panel, but only while the session shows
   await panel.button('关闭面板').click();
   await hostView.waitFor({ state: 'detached' });
 });
+
+/** A user who has clicked into the field of a page in the panel. */
+async function userInField(path: string, title: string) {
+  const { page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  model.reply('Ready.');
+  await view.start('Browse');
+  await panel.browse(`${site.url}${path}`, title);
+  await panel.tabView.click();
+  return { page, panel, site, view };
+}

@@ -83,47 +83,46 @@ function AddPageMenu({ state, anchor, place, onOpenTab, onClose }: AddPageMenuPr
   ];
 
   return (
-    <div data-side-panel className="no-drag pointer-events-none fixed inset-0 z-1000">
-      <div
-        ref={menu}
-        role="menu"
-        aria-label={t('halden.workPanel.addPage')}
-        tabIndex={-1}
-        style={{ ...place, width: WIDTH }}
-        className="pointer-events-auto absolute flex animate-fade-in flex-col rounded-8 bg-raised p-1 shadow-floating outline-none"
-        onKeyDown={(event) => handleMenuKey(event, onClose)}
-      >
-        {actions.map((action) => (
-          <MenuItem key={action.label} action={action} onChosen={onClose} />
-        ))}
-        <hr className="my-1 border-line" />
-        {/* A menu may hold groups, but no headings. */}
-        <div aria-hidden="true" className="px-2.5 py-1 text-cap text-ink-3">
-          {heading}
-        </div>
-        <fieldset aria-label={heading} className="min-w-0 overflow-y-auto">
-          {artifacts.length === 0 && (
-            <p className="px-2.5 py-1.5 text-ink-3 text-row">{t('halden.filesPanel.noArtifacts')}</p>
-          )}
-          {artifacts.map(({ path, kind }) => (
-            <button
-              key={path}
-              type="button"
-              role="menuitem"
-              tabIndex={-1}
-              title={path}
-              className="flex h-8 w-full items-center gap-2 rounded-6 px-2.5 text-row -outline-offset-2 hover:bg-hover"
-              onClick={() => {
-                onClose();
-                void state.openFile({ path, kind, workspaceRoot });
-              }}
-            >
-              <FileText size={14} className="shrink-0 text-ink-2" />
-              <span className="truncate [text-autospace:no-autospace]">{pathBaseName(path)}</span>
-            </button>
-          ))}
-        </fieldset>
+    <div
+      ref={menu}
+      data-side-panel
+      role="menu"
+      aria-label={t('halden.workPanel.addPage')}
+      tabIndex={-1}
+      style={{ ...place, width: WIDTH }}
+      className="no-drag fixed z-1000 flex animate-fade-in flex-col rounded-8 bg-raised p-1 shadow-floating outline-none"
+      onKeyDown={(event) => handleMenuKey(event, onClose)}
+    >
+      {actions.map((action) => (
+        <MenuItem key={action.label} action={action} onChosen={onClose} />
+      ))}
+      <hr className="my-1 border-line" />
+      {/* A menu may hold groups, but no headings. */}
+      <div aria-hidden="true" className="px-2.5 py-1 text-cap text-ink-3">
+        {heading}
       </div>
+      <fieldset aria-label={heading} className="min-w-0 overflow-y-auto">
+        {artifacts.length === 0 && (
+          <p className="px-2.5 py-1.5 text-ink-3 text-row">{t('halden.filesPanel.noArtifacts')}</p>
+        )}
+        {artifacts.map(({ path, kind }) => (
+          <button
+            key={path}
+            type="button"
+            role="menuitem"
+            tabIndex={-1}
+            title={path}
+            className="flex h-8 w-full items-center gap-2 rounded-6 px-2.5 text-row -outline-offset-2 hover:bg-hover"
+            onClick={() => {
+              onClose();
+              void state.openFile({ path, kind, workspaceRoot });
+            }}
+          >
+            <FileText size={14} className="shrink-0 text-ink-2" />
+            <span className="truncate [text-autospace:no-autospace]">{pathBaseName(path)}</span>
+          </button>
+        ))}
+      </fieldset>
     </div>
   );
 }
