@@ -34,7 +34,7 @@ function watchedPage(frameMs = 20) {
     await vi.advanceTimersByTimeAsync(ms);
     return page.captures;
   }
-  return { page, stream, watch, capturesIn };
+  return { page, session, stream, watch, capturesIn };
 }
 
 test('a page that keeps moving is captured a few times a second, but fully after input and after standing still', async () => {
@@ -77,12 +77,16 @@ test('a start or a stop that the browser refuses between two documents is made u
   expect(await capturesIn(1000)).toBe(1);
 });
 
-test('a page in another size is shown as it is, although the browser sends no picture of it', async () => {
-  const { page, stream, watch, capturesIn } = watchedPage();
-  void watch();
-  await capturesIn(100);
-  page.picture += 1;
-  stream.noteSize();
-  await capturesIn(1000);
-  expect([page.shown, await capturesIn(1000)]).toEqual(['picture 1', 0]);
-});
+test.each(['size', 'document'])(
+  'a page with another %s is shown as it is, although the browser sends no picture of it',
+  async (change) => {
+    const { page, session, stream, watch, capturesIn } = watchedPage();
+    void watch();
+    await capturesIn(100);
+    page.picture += 1;
+    if (change === 'size') stream.renewSoon();
+    else session.tell('Page.loadEventFired', { timestamp: 1 });
+    await capturesIn(1000);
+    expect([page.shown, await capturesIn(1000)]).toEqual(['picture 1', 0]);
+  },
+);

@@ -38,7 +38,7 @@ export class PictureStream {
   /** On a busy machine every frame comes late, so a pause counts as standing still only once. */
   private trustsPause = true;
   private restTimer: NodeJS.Timeout | undefined;
-  private sizeTimer: NodeJS.Timeout | undefined;
+  private renewTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly session: ProtocolSession) {
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
@@ -48,6 +48,7 @@ export class PictureStream {
       // After a stop, so that no further frame is in flight when the next screencast begins.
       session.post('Page.screencastFrameAck', { sessionId });
     });
+    session.on('Page.loadEventFired', () => this.renewSoon());
     session.onEnd(() => this.stop());
   }
 
@@ -73,16 +74,16 @@ export class PictureStream {
   }
 
   /**
-   * Call this when the page has got another size. A screencast that began meanwhile often shows it as it was before, or
-   * sends nothing, until the page changes. So another one is started.
+   * Call this when the page has got another size or document. A screencast that began meanwhile often shows it as it was
+   * before, or sends nothing, until the page changes. So another one is started.
    */
-  noteSize(): void {
-    clearTimeout(this.sizeTimer);
-    this.sizeTimer = setTimeout(() => this.isCapturing() && this.stopCapturing('resting'), SETTLED_MS);
+  renewSoon(): void {
+    clearTimeout(this.renewTimer);
+    this.renewTimer = setTimeout(() => this.isCapturing() && this.stopCapturing('resting'), SETTLED_MS);
   }
 
   stop(): void {
-    clearTimeout(this.sizeTimer);
+    clearTimeout(this.renewTimer);
     this.stopCapturing('stopped');
     this.newest = null;
     this.lastPicture = null;

@@ -171,7 +171,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     this.pictures.raiseRate();
     const { size, zoom } = this;
     await this.needs.window.resize({ width: Math.round(size.width / zoom), height: Math.round(size.height / zoom) });
-    this.pictures.noteSize();
+    this.pictures.renewSoon();
   }
 
   private sendMouse(mouse: MouseInput): void {
