@@ -36,8 +36,8 @@ const ITALICS_WITHIN_WORD = anyOf(
   /(?<=[\d\p{Script=Greek}])\*\p{L}{1,2}\*(?![\p{L}\d(])/u,
   // "样本*t*检验", "和*Science*杂志", but not "本金*r*t"
   /(?<=\p{Script=Han})\*[\p{Script=Latin}\p{Script=Greek}][\p{Script=Latin}\d .'’-]*\*(?![\p{Script=Latin}\d])/u,
-  // "点击*文件*（File）"
-  /(?<=\p{Script=Han})\*(?=\p{Script=Han}[^*、，。；和与及]*\*(?![\p{L}\p{N}]))/u,
+  // "点击*文件*（File）", but not "（单价*数量）*（1+税率）"
+  /(?<=\p{Script=Han})\*(?=\p{Script=Han}(?:[^*、，。；和与及()（）]|[(（][^*()（）]*[)）])*\*(?![\p{L}\p{N}]))/u,
   // "传统的*分屏*模式", but not "期中*30% + 期末*40%"
   /(?<=[的地这那中是为在把将请要])\*(?=[^*+/=(（]+\*(?![\d(（]))/u,
 );
@@ -57,7 +57,10 @@ export function emphasis(parser: Parser): void {
       if (this.src.charAt(start) === '*') {
         // "尾号****1234", but not "**获奖者：张****"
         const hidesText = run.length > 3 && (/\d\d/.test(before + after) || !this.isInBold());
-        if (hidesText || isAt(LITERAL_ASTERISK, this.src, start)) return { ...run, can_open: false, can_close: false };
+        // "**Result:** p < 0.05"
+        const endsBold = run.length === 2 && /\S/.test(before) && this.isInBold();
+        const isSign = hidesText || (!endsBold && isAt(LITERAL_ASTERISK, this.src, start));
+        if (isSign) return { ...run, can_open: false, can_close: false };
         if (!beginsMarkup(this.src, start, run.length)) run.can_open = false;
         if (run.length === 1) return this.singleAsterisk(run, start);
       }

@@ -63,7 +63,9 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   let end = pos + 1;
   while (end < posMax && src[end] !== '$') end += src[end] === '\\' ? 2 : 1;
   if (end >= posMax) return false;
-  if (/\s/.test(src.charAt(pos + 1) + src.charAt(end - 1)) || /\d/.test(src.charAt(end + 1))) return false;
+  const isSpaced = isSpacedFormula(src.slice(pos + 1, end), src.slice(end + 1, end + 3));
+  if (!isSpaced && /\s/.test(src.charAt(pos + 1) + src.charAt(end - 1))) return false;
+  if (/\d/.test(src.charAt(end + 1))) return false;
   // A unit or a price level, as in "收入($)、支出($)" and "Nobu ($$$)"
   const isInBrackets = (sign: number) => /^[(（$]\$[)）]$/.test(src.slice(sign - 1, sign + 2));
   if (isInBrackets(pos) || isInBrackets(end)) return false;
@@ -85,6 +87,15 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   }
   state.pos = end + 1;
   return true;
+}
+
+/** Some models write "$ x = 5 $" and "$ \frac{1}{2} $", but "$ 5 and $ 7" and "$ 9 - $ 4" are amounts. */
+function isSpacedFormula(content: string, after: string): boolean {
+  if (!/^ .*\S $/s.test(content) || /^ ?\d/.test(after)) return false;
+  const tex = content.trim();
+  return (
+    /\\[a-z]/i.test(tex) || /^(?:\p{L}'?|\d+(?:\.\d+)?)$/u.test(tex) || (FORMULA_SIGN.test(tex) && !WORD.test(tex))
+  );
 }
 
 /**
