@@ -283,6 +283,19 @@ describe('a source branch', () => {
     renameSync(`${origin}-away`, origin);
   });
 
+  test('is taken without what the user commits while origin is being asked', async () => {
+    const repo = cloned();
+    const before = git(repo, 'rev-parse', 'main');
+    const slow = join(testFolder(), 'upload-pack.sh');
+    const commitNow = `git -C '${repo}' ${IDENTITY.join(' ')} commit --quiet --allow-empty -m private`;
+    const script = `#!/bin/sh\n(unset $(git rev-parse --local-env-vars); ${commitNow})\nexec git-upload-pack "$@"\n`;
+    writeFileSync(slow, script, { mode: 0o755 });
+    git(repo, 'config', 'remote.origin.uploadpack', `'${slow}'`);
+    const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1', { sourceBranch: 'main' });
+    expect(git(repo, 'rev-parse', 'main^')).toBe(before);
+    expect(git(path, 'rev-parse', 'HEAD')).toBe(before);
+  });
+
   test('is never the checked-out one by default when there is an origin', async () => {
     const repo = cloned();
     const origin = git(repo, 'remote', 'get-url', 'origin');

@@ -282,12 +282,13 @@ export function hasOrigin(repo: string): Promise<boolean> {
 async function sourceRef(repo: string, name: string): Promise<string> {
   if (!name) throw new Error('无法确定检出源分支。请先切换到一个分支；项目有远程仓库时，请先将主分支推送到 origin');
   await git(repo, 'check-ref-format', '--branch', name);
-  const [local, hosted] = [LOCAL_BRANCHES + name, ORIGIN_BRANCHES + name];
+  const hosted = ORIGIN_BRANCHES + name;
+  // Before the fetch: the user has not been asked about what they commit meanwhile, and it would be published with the work.
+  const local = await git(repo, 'rev-parse', '--verify', '--quiet', LOCAL_BRANCHES + name).catch(() => '');
   // Without a connection, the work starts from what is here. The user's own branch is never moved.
   await fetchBranch(repo, name, hosted, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
-  const [hasLocal, hasHosted] = [await hasRef(repo, local), await hasRef(repo, hosted)];
-  if (hasHosted && (!hasLocal || (await isCommitOnHead(repo, local, hosted)))) return hosted;
-  if (hasLocal) return local;
+  if ((await hasRef(repo, hosted)) && (!local || (await isCommitOnHead(repo, local, hosted)))) return hosted;
+  if (local) return local;
   const hasCommits = await succeeds(git(repo, 'rev-parse', '--verify', '--quiet', 'HEAD'));
   throw new Error(`检出源分支不存在：${name}${hasCommits ? '' : '。仓库还没有提交，请先创建一个提交'}`);
 }
