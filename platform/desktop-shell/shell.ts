@@ -355,8 +355,11 @@ export interface PageViewEvents {
   'download-refused': { url: string };
   /** After a click of the user, the page wanted to print. A view has no printer. */
   'print-refused': undefined;
-  /** The page has told this to somebody who is using it, in a box that a view doesn't show. */
-  alerted: { text: string };
+  /**
+   * The page has told this to somebody who is using it, or asked them, in a box that a view doesn't show. A question is
+   * answered with no.
+   */
+  alerted: { text: string; isQuestion: boolean };
   /** A script wanted to close the page's window, mostly because its task is done. A view stays open. */
   'close-refused': undefined;
   destroyed: undefined;

@@ -48,8 +48,8 @@ export interface BrowserEventPayloads {
   /** The user wanted to download anything else from the page. */
   'download-refused': { url: string };
   'print-refused': NoPayload;
-  /** The page says this to the user, for example what is missing in a form. */
-  'page-alerted': { text: string };
+  /** The page says this to the user, for example what is missing in a form, or asks a question that is answered with no. */
+  'page-alerted': { text: string; isQuestion: boolean };
   /** The page wanted to close its window, for example after a sign-in. */
   'close-refused': NoPayload;
   /** The page wants to open this address in a new window. In its place, text that the user has typed would be lost. */

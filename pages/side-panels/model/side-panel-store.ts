@@ -156,7 +156,8 @@ export class SidePanelStore {
     if (event.type === 'leave-wanted' && own) dispatchWindowEvent('browser:leave', { tabId, ...event.payload });
     if (event.type === 'print-refused' && own) showHudToast(i18n.t('halden.browser.printRefused'));
     if (event.type === 'page-alerted' && own) {
-      showHudToast(i18n.t('halden.browser.pageSays', event.payload), ALERT_VISIBLE_MS);
+      const key = event.payload.isQuestion ? 'halden.browser.pageAsks' : 'halden.browser.pageSays';
+      showHudToast(i18n.t(key, event.payload), ALERT_VISIBLE_MS);
     }
     if (event.type === 'close-refused' && own) showHudToast(i18n.t('halden.browser.closeRefused'));
     if (event.type === 'window-refused' && own) showHudToast(i18n.t('halden.browser.windowRefused'));

@@ -184,7 +184,8 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     session.on('Page.javascriptDialogOpening', ({ type, message }) => {
       session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
       hasWarned = type === 'beforeunload' && this.navigation?.isLeavingByItself() === true;
-      if (type === 'alert' && this.navigation?.isBeingUsed()) this.emit('alerted', { text: message });
+      if (type === 'beforeunload' || !this.navigation?.isBeingUsed()) return;
+      this.emit('alerted', { text: message, isQuestion: type !== 'alert' });
     });
     session.on('Log.entryAdded', ({ entry: { text } }) => {
       if (CLOSE_REFUSED.test(text) && !this.destroyed) this.emit('close-refused');

@@ -719,12 +719,15 @@ test('a page that the user lets print is reported', async () => {
   await refused;
 });
 
-test('what a page tells its user in a box is reported', async () => {
+test.each([
+  ['tells', 'alert'],
+  ['asks', 'confirm'],
+])('what a page %s its user in a box is reported', async (_, box) => {
   const { page, view } = await embedView();
   const alerted = nextEvent(view, 'alerted');
-  await view.runScript(`void field.addEventListener('click', () => alert('Too short'))`);
+  await view.runScript(`void field.addEventListener('click', () => ${box}('Order now?'))`);
   await page.mouse.click(20, 20);
-  expect(await alerted).toEqual({ text: 'Too short' });
+  expect(await alerted).toEqual({ text: 'Order now?', isQuestion: box === 'confirm' });
 });
 
 test('the host is told when a link leads away from a page that warns of lost text, and can keep the page', async () => {

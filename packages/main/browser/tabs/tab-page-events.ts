@@ -67,8 +67,8 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       if (!isAgentActing()) send(tab, 'download-refused', { url: sentUrl(url) });
     }),
     page.on('print-refused', () => send(tab, 'print-refused', {})),
-    page.on('alerted', ({ text }) => {
-      if (!isAgentActing()) send(tab, 'page-alerted', { text: text.slice(0, MAX_ALERT_LENGTH) });
+    page.on('alerted', ({ text, isQuestion }) => {
+      if (!isAgentActing()) send(tab, 'page-alerted', { text: text.slice(0, MAX_ALERT_LENGTH), isQuestion });
     }),
     page.on('close-refused', () => {
       if (!isAgentActing()) send(tab, 'close-refused', {});
