@@ -51,7 +51,8 @@ const content = (
   <a:lstStyle/><a:p><a:pPr><a:buChar char="&#x2022;"/></a:pPr><a:r><a:t>${text}</a:t></a:r><a:pPr/><a:r><a:t/></a:r></a:p></p:txBody></p:sp>`;
 const TEXT_STYLES = '<p:txStyles><p:bodyStyle><a:lvl1pPr><a:defRPr sz="4000"/></a:lvl1pPr></p:bodyStyle></p:txStyles>';
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
-  <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
+  <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p><w:p><w:pPr><w:spacing w:line="3200" w:lineRule="atLeast"/></w:pPr>
+  <w:r><w:t>比文本框高的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
 const stepOf = (shape: string, text: string) => `<v:${shape} style="width:200pt;height:60pt" fillcolor="#5b9bd5 [3204]">
   <v:textbox><w:txbxContent><w:p><w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr><w:t>${text}</w:t></w:r></w:p></w:txbxContent>
   </v:textbox></v:${shape}>`;
@@ -195,6 +196,10 @@ it('shows every family of files, and loads a reader only with its first file', a
   const withAdded = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${added}`) };
   await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
+  const tall = await frame.locator('foreignObject p', { hasText: '比文本框高的字' }).boundingBox();
+  const { width, height } = tall ?? expect.fail('Not drawn');
+  // 160 of 200 points
+  expect(height / width).toBeCloseTo(0.8);
   await frame.getByText('三季度区域毛利报告').waitFor();
   expect(await frame.locator('del, ins').allTextContents()).toEqual(['移动的条款', '移动的条款']);
   await frame.getByText('☑同意').waitFor();

@@ -17,6 +17,9 @@ const A4_WIDTH_POINTS = 595.3;
 const STYLES = `${PAGED_STYLES}
   section.docx { margin: 0 auto 16px; background: ${colorOf('paper', false)}; }
   section.docx > article:not(:last-of-type) { margin-bottom: 0; }
+  /* Text boxes have the size in which their text fits in Word. Here, it may need more. */
+  section.docx { overflow: clip visible; }
+  section.docx svg, section.docx foreignObject { overflow: visible; }
   section.docx p.continued-paragraph::before { content: none; }
   ins { color: ${colorOf('ok', false)}; }
   del { color: ${colorOf('bad', false)}; }`;
@@ -54,7 +57,11 @@ export async function read(source: PreviewSource) {
     throw new PreviewFailure('blank');
   }
   for (const style of content.querySelectorAll('style')) {
-    style.textContent = style.textContent.replace(/[\uF000-\uF0FF]/g, (symbol) => BULLETS[symbol] ?? '•');
+    const text = style.textContent.replace(/[\uF000-\uF0FF]/g, (symbol) => BULLETS[symbol] ?? '•');
+    style.textContent = withLeastLineHeight(text);
+  }
+  for (const text of content.querySelectorAll<HTMLElement>('[style*="line-height: calc"]')) {
+    text.style.cssText = withLeastLineHeight(text.style.cssText);
   }
   for (const text of content.querySelectorAll<HTMLElement>('[style*="font-family"]')) replaceSymbols(text);
   for (const box of content.querySelectorAll('foreignObject')) liftTextBox(box);
@@ -97,6 +104,11 @@ function DocumentView({ name, content, width, lacksDrawings }: DocumentViewProps
       {lacksDrawings && <PreviewNotice>{t('filePreview.drawingsMissing')}</PreviewNotice>}
     </div>
   );
+}
+
+/** The library adds a spacing of "at least" so many points to the height of the text. */
+function withLeastLineHeight(css: string): string {
+  return css.replace(/(line-height: ?)calc\(100% \+ ([\d.]+p[tx])\)/g, '$1max(1.2em, $2)');
 }
 
 function replaceSymbols(element: HTMLElement): void {
