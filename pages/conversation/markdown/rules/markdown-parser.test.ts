@@ -316,6 +316,12 @@ test.each([
   expect([link?.getAttribute('href'), link?.getAttribute('title'), link?.textContent]).toEqual([href, title, 'text']);
 });
 
+test('signs that the text is about stay', () => {
+  const text = '文件名不能包含\\/:*?"<>|，也不能以"_"或“\\”开头，=A2&"_"&B2&"_"&C2';
+  expect(render(text).textContent.trim()).toBe(text);
+  expect(texts(render('"_word_" and "\\_"'), 'em')).toEqual(['word']);
+});
+
 test('angle brackets stay where they hold no address that opens', () => {
   const root = render('std::vector<std::string>, <HH:mm>, <https://a.com>');
   expect(root.textContent.trim()).toBe('std::vector<std::string>, <HH:mm>, https://a.com');

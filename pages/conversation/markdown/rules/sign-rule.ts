@@ -1,14 +1,17 @@
-import type { MarkdownIt, StateBlock } from 'markdown-it';
+import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it';
 import { leavesContainer, lineText, pushParagraph } from './block-line.ts';
 
 const TERM = /^[-+] +\S/;
 const RESULT = /^[=＝] *[^=＝\s]/;
 /** "* p < 0.05, ** p < 0.01" below a table */
 const LEGEND = /^\* [^*]+[\s,，;；]\*\*\*? [^*]/;
+/** A sign that the text is about, as in 'not "_" or "\"' and '\/:*?"<>|', the signs that no file name has. */
+const QUOTED_SIGN = /(?<=["“'‘])[_\\](?=["”'’](?![\w"]))|\\\/(?= ?: ?\* ?\? ?["“])/y;
 
 /** The standard takes these signs for those of a list and shows the same bullet for each, also for "+ 5,000" and "- 3,000". */
 export function signs(parser: MarkdownIt): void {
   parser.block.ruler.before('list', 'signs', signLines, { alt: ['paragraph', 'reference', 'blockquote'] });
+  parser.inline.ruler.before('escape', 'quoted_sign', quotedSign);
 }
 
 function signLines(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
@@ -31,4 +34,13 @@ function calculationAt(state: StateBlock, startLine: number, endLine: number): s
     lines.push(text);
   }
   return new Set(lines.map((text) => text.charAt(0))).size > 1 ? lines : [];
+}
+
+function quotedSign(state: StateInline, silent: boolean): boolean {
+  QUOTED_SIGN.lastIndex = state.pos;
+  const sign = QUOTED_SIGN.exec(state.src)?.[0];
+  if (!sign) return false;
+  if (!silent) state.pending += sign;
+  state.pos += sign.length;
+  return true;
 }
