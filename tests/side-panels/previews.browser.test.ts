@@ -53,6 +53,9 @@ const TEXT_STYLES = '<p:txStyles><p:bodyStyle><a:lvl1pPr><a:defRPr sz="4000"/></
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p><w:p><w:pPr><w:spacing w:line="3200" w:lineRule="atLeast"/></w:pPr>
   <w:r><w:t>比文本框高的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
+const placedBox = (place: string, text: string) => `<w:p><w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml">
+  <v:rect style="position:absolute;margin-left:10pt;width:100pt;height:20pt;${place}"><v:textbox><w:txbxContent><w:p><w:r>
+  <w:t>${text}</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
 const stepOf = (shape: string, text: string) => `<v:${shape} style="width:200pt;height:60pt" fillcolor="#5b9bd5 [3204]">
   <v:textbox><w:txbxContent><w:p><w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr><w:t>${text}</w:t></w:r></w:p></w:txbxContent>
   </v:textbox></v:${shape}>`;
@@ -192,14 +195,19 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const added = TEXT_BOX + REVISED + CAPTION + WORD_FORMULA + OBJECT + LOGO + PICTURE_WITHOUT_FILE;
+  const placed = placedBox('left:0', '在正文旁') + placedBox('mso-position-horizontal-relative:page', '在纸边');
+  const added = placed + TEXT_BOX + REVISED + CAPTION + WORD_FORMULA + OBJECT + LOGO + PICTURE_WITHOUT_FILE;
   const withAdded = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${added}`) };
   await show('报告.docx', edited(fixture('report.docx'), withAdded));
   await frame.getByText('文本框里的字').waitFor();
   const tall = await frame.locator('foreignObject p', { hasText: '比文本框高的字' }).boundingBox();
-  const { width, height } = tall ?? expect.fail('Not drawn');
+  const { x, width, height } = tall ?? expect.fail('Not drawn');
   // 160 of 200 points
   expect(height / width).toBeCloseTo(0.8);
+  const leftOf = async (text: string) =>
+    ((await frame.locator('svg', { hasText: text }).boundingBox())?.x ?? 0) - (width / 200) * 10;
+  expect(await leftOf('在正文旁')).toBeCloseTo(x, 0);
+  expect(await leftOf('在纸边')).toBeCloseTo((await frame.locator('section').first().boundingBox())?.x ?? 0, 0);
   await frame.getByText('三季度区域毛利报告').waitFor();
   expect(await frame.locator('del, ins').allTextContents()).toEqual(['移动的条款', '移动的条款']);
   await frame.getByText('☑同意').waitFor();

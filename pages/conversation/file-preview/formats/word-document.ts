@@ -87,7 +87,8 @@ function chooseVersions(body: Document): void {
 function writeShapeTexts(body: Document): boolean {
   // The library draws none of these in the colour that makes a white text visible. The colours of a theme end in "[3204]".
   const uncoloured = ':is(group, drawing, shape, [fillcolor*=" "])';
-  for (const white of body.querySelectorAll(`${uncoloured} txbxContent color[*|val="ffffff" i]`)) white.remove();
+  const white = 'rPr:not(:has(> highlight, > shd)) > color[*|val="ffffff" i]';
+  for (const colour of body.querySelectorAll(`${uncoloured} txbxContent ${white}`)) colour.remove();
   const groups = body.querySelectorAll('pict group, drawing:has(txbxContent)');
   for (const group of groups) {
     for (const text of group.querySelectorAll('txbxContent')) {

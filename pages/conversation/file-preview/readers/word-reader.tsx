@@ -72,6 +72,7 @@ export async function read(source: PreviewSource) {
     page.style.width ||= `${A4_WIDTH_POINTS}pt`;
     // Some programs leave the margins to Word.
     if (!page.style.paddingLeft) page.style.padding = '72pt';
+    for (const shape of page.querySelectorAll('svg')) placeShape(shape, page.style.paddingLeft);
   }
   const width = Math.max(...pages.map((page) => Number.parseFloat(page.style.width))) * PX_PER_POINT;
   return (
@@ -123,4 +124,12 @@ function liftTextBox(box: SVGForeignObjectElement): void {
   if (!shape?.matches('rect, ellipse')) return;
   if (!shape.hasAttribute('fill')) shape.setAttribute('fill', 'none');
   shape.after(box);
+}
+
+/** Word counts a shape's place from the edge of the text or of the paper, and the library always from the other one. */
+function placeShape(shape: SVGElement, margin: string): void {
+  const place = shape.getAttribute('style') ?? '';
+  if (!/position: ?absolute/.test(place) || shape.closest('td')) return;
+  if (place.includes('mso-position-horizontal-relative:page')) shape.style.left = '0';
+  else if (/\bleft: ?0/.test(place)) shape.style.left = margin;
 }
