@@ -172,6 +172,16 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await failure.getByRole('button', { name: '重新加载' }).click();
   await failure.waitFor({ state: 'detached' });
   await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/three`);
+
+  // A slow page arrives after the click into the field. What is typed then replaces its address.
+  await go(`${site.url}/ordered`);
+  await expect.poll(() => site.visited).toContain('/ordered');
+  await panel.address.click();
+  site.answerOrder();
+  await panel.shows('Ordered');
+  await page.keyboard.type(`${site.url}/two`);
+  await page.keyboard.press('Enter');
+  await panel.shows('Page two');
 });
 
 it('asks before a link leads away from a page that warns of lost text', async () => {

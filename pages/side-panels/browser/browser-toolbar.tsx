@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, ExternalLink, type LucideIcon, Pencil, RefreshCw } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -104,6 +104,10 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
   const hadFocus = useRef(false);
 
   useWindowEvent('browser:focus-address', () => selectText(field.current));
+  // The browser drops the selection with the old address, and a new one would be typed behind it.
+  useLayoutEffect(() => {
+    if (address && typed === null && document.activeElement === field.current) field.current?.select();
+  }, [address, typed]);
   useEffect(() => {
     const note = ({ target }: Event) => {
       usesPage.current = target instanceof Element && target.matches('page-view');

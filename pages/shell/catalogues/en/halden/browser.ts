@@ -11,7 +11,7 @@ export const browser: Translated<typeof zh> = {
   downloadRefused: 'Files can\'t be downloaded here. Use "Open in external browser" above the page.',
   pageSays: 'The page says: {{text}}',
   pageAsks:
-    'The page asks "{{text}}", which can\'t be answered here, so it was cancelled. Use "Open in external browser" above the page.',
+    'The page asks "{{text}}". Questions can\'t be answered here, so it got "Cancel". Use "Open in external browser" above the page.',
   printRefused: 'Pages can\'t be printed here. Use "Open in external browser" above the page.',
   closeRefused: 'The page wants to close its window. Go back, or close its tab.',
   windowRefused: 'Pages can\'t open new windows here. Use "Open in external browser" above the page.',
