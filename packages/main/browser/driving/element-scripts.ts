@@ -97,9 +97,11 @@ export const FILE_FIELD = `function () {
     : null;
 }`;
 
-/** Looks for the focused element also in shadow trees. */
-const FOCUS_IN = `const focusIn = ({ activeElement }) =>
-    (activeElement?.shadowRoot && focusIn(activeElement.shadowRoot)) || activeElement;`;
+/** Looks for the focused element also in shadow trees and in the site's own frames. */
+const FOCUS_IN = `const focusIn = ({ activeElement }) => {
+    const inner = activeElement?.shadowRoot ?? activeElement?.contentDocument;
+    return (inner && focusIn(inner)) || activeElement;
+  };`;
 
 /**
  * Focuses the element and selects its content. Gives how it takes text: "insert", "keys" for a part of a date or time,
@@ -113,7 +115,7 @@ export const FOCUS_AND_SELECT = `function (clear) {
   if (text) {
     this.focus();
     text.focus();
-    return !text.matches(':read-write') ? null : clear ? 'editor' : 'insert';
+    return text.matches(':read-write') ? 'editor' : null;
   }
   const before = focusIn(document);
   this.focus();
@@ -128,7 +130,8 @@ export const FOCUS_AND_SELECT = `function (clear) {
     Math.min(width, height) > 10 &&
     field.checkVisibility({ opacityProperty: true }) &&
     field.getRootNode().elementsFromPoint(x + width / 2, y + height / 2).includes(field);
-  if (!('value' in field) || (field.localName === 'textarea' && !isSeen)) return clear ? 'editor' : 'insert';
+  // List items and the elements of some editors have a value too.
+  if (!field.matches('input, textarea') || (field.localName === 'textarea' && !isSeen)) return 'editor';
   if (clear) {
     // Call the prototype's setter: frameworks replace the element's own setter to recognise the user's changes.
     Reflect.set(Object.getPrototypeOf(field), 'value', '', field);
@@ -158,18 +161,30 @@ export const SET_DATE = `function (text) {
   return null;
 }`;
 
+export const HAS_SELECTED_TEXT = `function () {
+  ${FOCUS_IN}
+  return String(focusIn(document).getRootNode().getSelection()).trim() !== '';
+}`;
+
 /**
- * Pastes a text into the focused field of a code editor, which would indent and complete what is typed. Gives false when
- * the page does not take it.
+ * Pastes a text into the focused editor: code editors would indent and complete what is typed, and some others lose the
+ * line breaks in it. Gives false when nothing was pasted, as for a single line outside code editors.
  */
-export const PASTE_CODE = `function (text) {
+export const PASTE = `function (text) {
   ${FOCUS_IN}
   const field = focusIn(document);
-  if (field.localName !== 'textarea' && !field.editContext) return false;
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', text);
-  const options = { clipboardData, bubbles: true, cancelable: true, composed: true };
-  return !field.dispatchEvent(new ClipboardEvent('paste', options));
+  const isCodeEditor = field.localName === 'textarea' || field.editContext;
+  if (!isCodeEditor && !text.includes('\\n')) return false;
+  const dataTransfer = new DataTransfer();
+  dataTransfer.setData('text/plain', text);
+  const options = { bubbles: true, cancelable: true, composed: true };
+  const paste = new ClipboardEvent('paste', { clipboardData: dataTransfer, ...options });
+  if (!field.dispatchEvent(paste)) return true;
+  // The rest is the browser's part. It can't wait: some editors now have the focus in an element of their own, from which
+  // they take the text when this script has ended.
+  const target = focusIn(document);
+  const input = new InputEvent('beforeinput', { inputType: 'insertFromPaste', dataTransfer, ...options });
+  return !target.dispatchEvent(input) || target.ownerDocument.execCommand('insertText', false, text);
 }`;
 
 /**

@@ -6,7 +6,8 @@ import {
   CHOOSE_OPTION,
   FILE_FIELD,
   FOCUS_AND_SELECT,
-  PASTE_CODE,
+  HAS_SELECTED_TEXT,
+  PASTE,
   SCROLL_TO_MIDDLE,
   SET_DATE,
 } from './element-scripts.ts';
@@ -82,9 +83,13 @@ export class PageElement {
     if (example) throw invalidRequest(`Element ${this.ref} takes only a value such as ${example}`);
   }
 
-  /** Gives false when the focused field is none of a code editor. */
-  async pasteCode(text: string): Promise<boolean> {
-    return (await this.call<boolean>(PASTE_CODE, text)) ?? false;
+  async hasSelectedText(): Promise<boolean> {
+    return (await this.call<boolean>(HAS_SELECTED_TEXT)) ?? false;
+  }
+
+  /** Gives false when the text is still to be inserted: it is a single line, or the field takes no paste. */
+  async paste(text: string): Promise<boolean> {
+    return (await this.call<boolean>(PASTE, text)) ?? false;
   }
 
   /** Gives false when the element is no file field. */

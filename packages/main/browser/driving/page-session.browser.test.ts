@@ -131,14 +131,39 @@ const CODE_EDITOR = `<pre id="text">old\ntext</pre><textarea aria-label="Code" s
   </script>`;
 
 test('typing replaces the text of code editors and of rich text fields', async () => {
-  const { type, view } = await pageOf(`${CODE_EDITOR}<div id="rich" contenteditable><p>old</p><p>text</p></div>`);
-  const texts = () => view.runScript('[text.textContent, rich.innerText.trim()]');
+  const { type, view } = await pageOf(`${CODE_EDITOR}<div id="rich" contenteditable><p>old</p><p>text</p></div>
+    <ul><li id="item" role="textbox" aria-label="Item" contenteditable>old</ul>`);
+  const texts = () => view.runScript('[text.textContent, rich.innerText.trim(), item.innerText]');
   await type('textbox "Code"', 'if (a) {\n  b();\n}');
   await type('generic', 'new');
-  expect(await texts()).toEqual(['if (a) {\n  b();\n}', 'new']);
+  await type('textbox "Item"', 'new');
+  expect(await texts()).toEqual(['if (a) {\n  b();\n}', 'new', 'new']);
   await type('textbox "Code"', '');
   await type('generic', '');
-  expect(await texts()).toEqual(['', '']);
+  expect(await texts()).toEqual(['', '', 'new']);
+});
+
+test('editors keep the lines of a text, whether they handle the paste or let the browser do it', async () => {
+  const { type, view } = await pageOf(`
+    <div id="own" role="textbox" aria-label="Blocks" contenteditable>old</div>
+    <div id="other" role="textbox" aria-label="Article" contenteditable>old</div>
+    <div id="target" contenteditable style="position: absolute; opacity: 0"></div>
+    <script>
+      saved = { own: ['old'], other: 'old' };
+      own.onbeforeinput = (event) => event.inputType.startsWith('delete') && (saved.own = []);
+      own.onpaste = (event) => {
+        event.preventDefault();
+        saved.own.push(...event.clipboardData.getData('text/plain').split('\\n'));
+      };
+      other.onpaste = () => {
+        target.focus();
+        setTimeout(() => (saved.other = target.innerText));
+      };
+    </script>`);
+  await type('textbox "Blocks"', 'one\ntwo');
+  await type('textbox "Article"', 'one\ntwo');
+  await eventually(async () => (await view.runScript('saved.other')) !== 'old');
+  expect(await view.runScript('saved')).toEqual({ own: ['one', 'two'], other: 'one\ntwo' });
 });
 
 test('a field that is read-only until it has the focus takes text, and a tree item is clicked beside its tick box', async () => {

@@ -101,15 +101,10 @@ export class BrowserPageSession {
       for (const key of text) await this.sendKeyEvents(pressOf({ key }, key), signal);
     } else if (way === 'value') {
       await field.setDate(text);
+    } else if (way === 'editor') {
+      await this.typeInEditor(field, text, clear, signal);
     } else {
-      if (way === 'editor') {
-        await raceWithAbort(sleep(EDITOR_FOCUS_MS), signal, () => abortedError('Typing'));
-        await this.sendKeyEvents(SELECT_ALL, signal);
-      }
-      if (way === 'editor' && text === '') await this.pressKey('Delete', signal);
-      else if (way === 'insert' || !(await field.pasteCode(text))) {
-        await this.link.send('Input.insertText', { text }, signal);
-      }
+      await this.link.send('Input.insertText', { text }, signal);
     }
     if (submit) await this.pressKey('Enter', signal);
   }
@@ -184,6 +179,17 @@ export class BrowserPageSession {
       await this.link.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 }, signal);
     }
     return point;
+  }
+
+  private async typeInEditor(field: PageElement, text: string, clear: boolean, signal: AbortSignal): Promise<void> {
+    await raceWithAbort(sleep(EDITOR_FOCUS_MS), signal, () => abortedError('Typing'));
+    if (clear) {
+      await this.sendKeyEvents(SELECT_ALL, signal);
+      // Some editors read a new selection only when a key changes the text. They would paste beside the old text.
+      const isEmptiedFirst = text === '' || (text.includes('\n') && (await field.hasSelectedText()));
+      if (isEmptiedFirst) await this.pressKey('Delete', signal);
+    }
+    if (text !== '' && !(await field.paste(text))) await this.link.send('Input.insertText', { text }, signal);
   }
 
   private async sendKeyEvents(events: KeyEvent[], signal: AbortSignal): Promise<void> {
