@@ -456,3 +456,14 @@ test('a drawing looks like its source: the lines of a text, gradients, markers a
   await view.page.evaluate(`document.querySelector('.velmor-svg-wrapper svg').outerHTML = ${JSON.stringify(source)}`);
   expect(drawn.equals(await picture())).toBe(true);
 });
+
+test('a notice can be read until the time that it was given ends', async () => {
+  await view.call('showHudToast', 'The form has an error', 8000);
+  const opacityAt = (time: number) =>
+    view.page.evaluate(`(() => {
+      const toast = document.querySelector('[role=alert]');
+      for (const animation of toast.getAnimations()) animation.currentTime = ${time};
+      return getComputedStyle(toast).opacity;
+    })()`);
+  expect([await opacityAt(1000), await opacityAt(7500)]).toEqual(['1', '1']);
+});

@@ -13,6 +13,7 @@ export function showHudToast(text: string, visibleMs = VISIBLE_MS): void {
   toast.className = 'hud-toast';
   toast.role = 'alert';
   toast.textContent = text;
+  toast.style.setProperty('--visible-time', `${visibleMs}ms`);
   document.body.append(toast);
   showing = { toast, timer: window.setTimeout(() => toast.remove(), visibleMs) };
 }

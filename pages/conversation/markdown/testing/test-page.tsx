@@ -3,6 +3,7 @@ import type { ComponentProps } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import '../../../app/page.css';
+import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { installLightCopying } from '../../../shell/base/light-copying.ts';
 import { MarkdownView } from '../markdown-view.tsx';
 import { MessageSearchContext } from '../message-search-context.ts';
@@ -83,4 +84,4 @@ async function streamTokens(start: string, tokens: string[], perSecond: number):
   return frames;
 }
 
-Object.assign(globalThis, { testPage: { show, activeContent, streamByLetter, streamTokens } });
+Object.assign(globalThis, { testPage: { show, activeContent, streamByLetter, streamTokens, showHudToast } });
