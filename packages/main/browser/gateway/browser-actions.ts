@@ -15,7 +15,7 @@ import { Refusal } from '../../core/channel/action-results.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { type BrowserScopes, resolveScopeRuntimeId } from '../tabs/browser-scope.ts';
 import { checkLocalFilePath } from '../tabs/local-file-check.ts';
-import { withoutLogins } from '../tabs/logged-address.ts';
+import { loggedAddress } from '../tabs/logged-address.ts';
 import { DEFAULT_RUNTIME_ID } from '../tabs/runtime-id.ts';
 import type { BrowserRuntimeRegistry } from '../tabs/runtime-registry.ts';
 import type { BrowserAutomationGateway } from './automation-gateway.ts';
@@ -135,8 +135,9 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;
     const tabs = scopes.resolveScopeViewManager(scope).listTabs(scope.sessionId);
-    const logged = withoutLogins(JSON.stringify(tabs, ['id', 'sessionId', 'url', 'agentControlled']));
-    log.info(`[Bridge:browser] listTabs ${describe(scope)} count=${tabs.length} tabs=${logged}`);
+    const logged = tabs.map((tab) => ({ ...tab, url: loggedAddress(tab.url) }));
+    const facts = JSON.stringify(logged, ['id', 'sessionId', 'url', 'agentControlled']);
+    log.info(`[Bridge:browser] listTabs ${describe(scope)} count=${tabs.length} tabs=${facts}`);
     return tabs.map((tab) => ({ ...tab, runtimeId }));
   });
 }

@@ -360,15 +360,16 @@ test('the first live page gets a tab and loads its address, and another one may 
   expect([register(second), await manager.waitForTabWebContents(tabId)]).toEqual([true, second]);
 });
 
-test('the log has the addresses of pages without the names and passwords in them', async () => {
+test('the log has the addresses of pages without names, passwords, queries and fragments', async () => {
   const { manager, create, log } = setUp();
-  const address = 'http://ada:p@ss@example.test/';
+  const address = 'http://ada:p@ss@example.test/signed-in?code=secret words#token=secret';
   const page = testView();
   page.loadUrl.mockImplementation(async (url) => Promise.reject(new Error(`ERR_FAILED (-2) loading '${url}'`)));
   manager.registerSurfaceWebContents(await create({ url: address }), page);
   await manager.loadURL(address);
   expect(page.loadUrl.mock.calls).toEqual([[address], [address]]);
-  expect(log.text.match(/http:[^\s')]*\//g)).toEqual(Array(4).fill('http://example.test/'));
+  expect(log.text.match(/http:[^ ')]*[^ ':)]/g)).toEqual(Array(4).fill('http://example.test/signed-in'));
+  expect(log.text).not.toContain('secret');
 });
 
 test('the time for a page runs out when no view comes, but not while the shell opens one', async () => {

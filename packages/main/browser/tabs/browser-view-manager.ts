@@ -7,14 +7,13 @@ import {
   type BrowserSurfaceMode,
   type BrowserTabSummary,
 } from '@velmor/shared/actions/browser-tab';
-import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
 import { BrowserAutomationError, runtimeReleasedError, tabClosedError } from '../driving/automation-errors.ts';
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
 import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
-import { withoutLogins } from './logged-address.ts';
+import { loggedAddress, loggedLoadFailure } from './logged-address.ts';
 import type { TextRisk } from './page-input.ts';
 import { forgetSentText } from './sent-text.ts';
 import { finishedWorkTabs, MAX_TABS, type OpenTabs, tabToEvict, tabToReplace } from './tab-limit.ts';
@@ -443,7 +442,7 @@ export class BrowserViewManager {
   }
 
   async loadURL(url: string): Promise<void> {
-    this.log.info(`[BrowserViewManager] loadURL(url=${withoutLogins(url)})`);
+    this.log.info(`[BrowserViewManager] loadURL(url=${loggedAddress(url)})`);
     const tab = this.activeTab();
     if (tab) await this.pages.load(tab, url);
     else this.log.warn('[BrowserViewManager] loadURL skipped: no active tab');
@@ -590,7 +589,7 @@ export class BrowserViewManager {
     tab.url = url;
     await this.surface.loadURL(tab.id, url).catch((error: unknown) => {
       tab.firstError = error;
-      this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${withoutLogins(messageOf(error))}`);
+      this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${loggedLoadFailure(error, url)}`);
     });
   }
 

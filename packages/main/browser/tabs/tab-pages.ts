@@ -7,7 +7,7 @@ import { BrowserAutomationError } from '../driving/automation-errors.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { BLANK_URL, type BrowserTabRecord, type TabEventSender } from './browser-tab.ts';
 import { isFileUrl } from './local-file-check.ts';
-import { withoutLogins } from './logged-address.ts';
+import { loggedAddress, loggedLoadFailure } from './logged-address.ts';
 import { bindWebContentsEvents, configureWebContents } from './tab-page-events.ts';
 import type { TabSurface } from './tab-surface.ts';
 import { confineToWorkspace } from './workspace-guard.ts';
@@ -75,9 +75,11 @@ export class TabPages {
     // A local page that the element has loaded itself was not restricted to the workspace.
     const mustLoad = page.url === BLANK_URL || (tab.confined && isFileUrl(page.url));
     if (tab.url !== BLANK_URL && mustLoad) {
-      const loading = page.loadUrl(tab.url).catch((error: unknown) => {
+      const { url } = tab;
+      const loading = page.loadUrl(url).catch((error: unknown) => {
         tab.firstError = error;
-        log.warn(`[BrowserViewManager] initial webview load failed tab=${tab.id}: ${withoutLogins(messageOf(error))}`);
+        const reason = loggedLoadFailure(error, url);
+        log.warn(`[BrowserViewManager] initial webview load failed tab=${tab.id}: ${reason}`);
       });
       tab.firstDocument = waitForDomReady(page, loading);
     }
@@ -109,7 +111,7 @@ export class TabPages {
     try {
       await this.needs.surface.loadURL(tab.id, url);
     } catch (error) {
-      const failure = withoutLogins(`url=${url}: ${messageOf(error)}`);
+      const failure = `url=${loggedAddress(url)}: ${loggedLoadFailure(error, url)}`;
       this.needs.log.error(`[BrowserViewManager] loadURL failed ${failure}`);
       // A download or an address that the engine refuses ends without any event of the page.
       tab.isLoading = tab.page?.isLoading() ?? false;

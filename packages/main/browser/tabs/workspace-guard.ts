@@ -2,6 +2,7 @@ import type { PageView, Preventable, Unsubscribe } from '@velmor/desktop-shell';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { BrowserTabRecord } from './browser-tab.ts';
 import { fileOutside } from './local-file-check.ts';
+import { loggedAddress } from './logged-address.ts';
 
 interface GuardNeeds {
   directory: string | undefined;
@@ -23,7 +24,8 @@ export function confineToWorkspace(tab: BrowserTabRecord, page: PageView, needs:
   const check = (request: Preventable & { url: string }) => {
     if (!tab.confined || !isOutside(request.url) || showsUsersFile()) return;
     request.preventDefault();
-    needs.log.warn(`[BrowserViewManager] Refused a file outside the workspace tab=${tab.id} url=${request.url}`);
+    const facts = `tab=${tab.id} url=${loggedAddress(request.url)}`;
+    needs.log.warn(`[BrowserViewManager] Refused a file outside the workspace ${facts}`);
   };
   return [
     page.on('will-navigate', (request) => {
