@@ -342,8 +342,11 @@ export interface PageViewEvents {
   'text-restored': undefined;
   /** A script of the page sends data to a server, also through a web socket. */
   'server-called': undefined;
-  /** The page asked for a new window, right after somebody has used it. It never gets one. */
-  'new-window': { url: string };
+  /**
+   * The page has asked for a new window after somebody has used it, and the browser allows it. A view never gets one. Unless
+   * this is prevented, the page goes to the address itself.
+   */
+  'new-window': Preventable & WindowRequest;
   /**
    * A script of the page offers a file that it has made. Unless this is prevented, the file is saved in the user's
    * download folder. `byUser` tells that the user can have asked for it: they have pressed a key or a button in this
@@ -365,6 +368,28 @@ export interface PageViewEvents {
   destroyed: undefined;
 }
 
+export interface WindowRequest {
+  url: string;
+  /** By which the page can use the same window again, or "". */
+  name: string;
+  /** The window was empty until now, and the user has gone on in the page meanwhile. */
+  isLate: boolean;
+  /** Somebody has just asked for it, and may see it at once. */
+  inFront: boolean;
+  /** For `loadUrl` of another view. */
+  opener: WindowOpener;
+}
+
+/** What the frame that has asked for a window would send there. */
+export interface WindowOpener {
+  /** Of its document. "about:blank" is a frame that no site trusts. */
+  address: string;
+  hasReferrer: boolean;
+  /** Of a form that it sends with the method POST. A field for files is null. */
+  enctype?: string;
+  form?: { charset: string; fields: (readonly [name: string, value: string | null])[] };
+}
+
 /**
  * A foreign page, kept apart from the app's own: no bridge, no machine access, storage in memory only. It follows no
  * link that belongs to another program, and paints only while it is shown or used.
@@ -382,9 +407,9 @@ export interface PageView extends EventSource<PageViewEvents> {
   /**
    * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
    * address has the name "DownloadError".
-   * @param referrer The page whose link leads there.
+   * @param opener Loads the address as this frame would, which has asked for it in a new window.
    */
-  loadUrl(url: string, referrer?: string): Promise<void>;
+  loadUrl(url: string, opener?: WindowOpener): Promise<void>;
   stop(): void;
   reload(options?: { ignoreCache: boolean }): void;
   goBack(): void;

@@ -52,12 +52,10 @@ export interface BrowserEventPayloads {
   'page-alerted': { text: string; isQuestion: boolean };
   /** The page wanted to close its window, for example after a sign-in. */
   'close-refused': NoPayload;
-  /** The page wants to open this address in a new window. In its place, text that the user has typed would be lost. */
-  'new-window': { url: string };
+  /** What the page wanted in a new window has got a tab of its own; null at the limit of tabs. */
+  'new-window': { newTabId: string | null; inFront: boolean };
   /** The user has clicked on a link to this address. The page has stayed, because it has text that would be lost. */
   'leave-wanted': { url: string };
-  /** A page of this machine wanted a window that it fills itself, for example with what it prints. */
-  'window-refused': NoPayload;
   'render-process-gone': { reason: string; exitCode: number };
   /** The tab's view has ended with its browser. The main page makes a new one in its place. */
   'view-needed': NoPayload;

@@ -92,22 +92,25 @@ test('a local file that a page links to for download opens beside it, and the us
   expect(document.querySelector('.hud-toast')?.textContent).toBe('网页提示：证件号码应为 18 位');
   panel.emit('page-alerted', 'tab', { text: '确认提交？', isQuestion: true });
   expect(document.querySelector('.hud-toast')?.textContent).toContain('“确认提交？”，这里不能回答');
-  panel.emit('window-refused', 'tab', {});
-  expect(document.querySelector('.hud-toast')?.textContent).toContain('不能打开新窗口');
   panel.emit('file-saved', 'tab', { path: '/home/user/Downloads/a.csv' });
   expect(document.querySelector('.hud-toast')?.textContent).toContain('/home/user/Downloads/a.csv');
 });
 
-test('what a page opens in a new window beside typed text gets a tab in front of it, in its own session only', async () => {
+test('a tab for a new window of a page comes to the front or opens behind, in its own session only', async () => {
   const panel = await panelWithHost();
   await panel.openFile({ url: 'https://a.test/form' });
-  panel.emit('new-window', 't1', { url: 'https://a.test/ad' }, { sessionId: 'B' });
-  panel.emit('new-window', 't1', { url: 'https://a.test/terms' });
-  await vi.waitFor(() => expect(panel.ids()).toEqual(['browser:t1', 'browser:t2']));
-  expect(panel.state()).toMatchObject({
-    activePageId: 'browser:t2',
-    surfaceTabs: [{}, { url: 'https://a.test/terms' }],
-  });
+  const open = (newTabId: string | null, inFront: boolean, sessionId = 'A') => {
+    if (newTabId) panel.emit('tab-created', newTabId, { url: 'https://a.test/terms' }, { sessionId });
+    panel.emit('new-window', 't1', { newTabId, inFront }, { sessionId });
+  };
+  open('other', true, 'B');
+  open('late', false);
+  expect(panel.state().activePageId).toBe('browser:t1');
+  open('terms', true);
+  expect(panel.ids()).toEqual(['browser:t1', 'browser:late', 'browser:terms']);
+  expect(panel.state()).toMatchObject({ activePageId: 'browser:terms', activeBrowserTabId: 'terms' });
+  open(null, true);
+  expect(document.querySelector('.hud-toast')?.textContent).toContain('最多');
 });
 
 test('a files page goes back through what it has shown, and shows the same after a visit to another page', async () => {

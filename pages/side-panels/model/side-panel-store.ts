@@ -1,4 +1,4 @@
-import type { BrowserEvent, BrowserSurfaceMode } from '@velmor/shared/actions/browser-tab';
+import type { BrowserEvent, BrowserEventPayloads, BrowserSurfaceMode } from '@velmor/shared/actions/browser-tab';
 import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { fileUrlToPath, relativeToRoot } from '../../shell/base/local-paths.ts';
@@ -152,7 +152,7 @@ export class SidePanelStore {
     }
 
     if (event.type === 'download-refused' && own) this.answerDownload(event.payload.url);
-    if (event.type === 'new-window' && own) void this.openTab({ url: event.payload.url });
+    if (event.type === 'new-window' && own) this.showNewWindow(event.payload);
     if (event.type === 'leave-wanted' && own) dispatchWindowEvent('browser:leave', { tabId, ...event.payload });
     if (event.type === 'print-refused' && own) showHudToast(i18n.t('halden.browser.printRefused'));
     if (event.type === 'page-alerted' && own) {
@@ -160,7 +160,6 @@ export class SidePanelStore {
       showHudToast(i18n.t(key, event.payload), ALERT_VISIBLE_MS);
     }
     if (event.type === 'close-refused' && own) showHudToast(i18n.t('halden.browser.closeRefused'));
-    if (event.type === 'window-refused' && own) showHudToast(i18n.t('halden.browser.windowRefused'));
     if (event.type === 'file-saved' && own) showHudToast(i18n.t('halden.browser.fileSaved', event.payload));
     if (event.type === 'tab-session-bound') {
       if (own && event.payload.isActive) this.showAgentTab(tabId);
@@ -252,6 +251,12 @@ export class SidePanelStore {
     } else {
       this.followTab(tabId);
     }
+  }
+
+  private showNewWindow({ newTabId, inFront }: BrowserEventPayloads['new-window']): void {
+    if (!newTabId) showHudToast(i18n.t('halden.browser.tooManyTabs'));
+    else if (inFront) this.followTab(newTabId);
+    else this.ensureBrowserPage(newTabId, undefined, false);
   }
 
   private showResult(tabId: string): void {

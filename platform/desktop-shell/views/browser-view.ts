@@ -3,9 +3,10 @@ import { type PageTarget, scriptValue, type ThemeSource } from '../chromium/page
 import { ProtocolError } from '../chromium/protocol-client.ts';
 import { Emitter, PreventableEvent } from '../emitter.ts';
 import { reportFailure } from '../report-failure.ts';
-import type { CapturedImage, PageView, PageViewEvents, Preventable } from '../shell.ts';
+import type { CapturedImage, PageView, PageViewEvents, Preventable, WindowOpener, WindowRequest } from '../shell.ts';
 import { ViewDebugger } from './debugger-channel.ts';
-import type { MayLoad } from './view-browser.ts';
+import { NewWindows } from './new-windows.ts';
+import type { Gate, Gates } from './view-browser.ts';
 import type { ViewEffect } from './view-calls.ts';
 import { type DownloadFolders, ViewDownloads } from './view-downloads.ts';
 import { ViewFrames, type WantedFiles } from './view-frames.ts';
@@ -22,7 +23,7 @@ const PNG_WIDTH_AT = 16;
 const PNG_HEIGHT_AT = 20;
 
 interface ViewNeeds {
-  openPage(mayLoad: MayLoad): Promise<PageTarget>;
+  openPage(gate: Gate): Promise<{ target: PageTarget; gates: Gates }>;
   expectUpload(targetId: string): Promise<void>;
   chooseFiles(wanted: WantedFiles): Promise<string[]>;
   downloadFolders: DownloadFolders;
@@ -33,6 +34,7 @@ interface ViewPage {
   window: ViewWindow;
   navigation: ViewNavigation;
   screen: ViewScreen;
+  newWindows: NewWindows;
 }
 
 interface ViewEvents extends PageViewEvents {
@@ -92,9 +94,9 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     return this.navigation?.isFormAnswer === true;
   }
 
-  async loadUrl(url: string, referrer?: string): Promise<void> {
-    const { window, navigation } = await this.page;
-    await window.whileAwake(() => navigation.load(url, referrer));
+  async loadUrl(url: string, opener?: WindowOpener): Promise<void> {
+    const { window, navigation, newWindows } = await this.page;
+    await window.whileAwake(() => (opener ? newWindows.load(url, opener) : navigation.load(url)));
   }
 
   stop(): void {
@@ -173,7 +175,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
 
   private async open(): Promise<ViewPage> {
     let hasWarned = false;
-    const target = await this.needs.openPage(({ url, method }) => {
+    const { target, gates } = await this.needs.openPage(({ url, method }) => {
       const losesText = hasWarned && method === 'GET';
       hasWarned = false;
       return this.isAllowed('will-navigate', { url, losesText });
@@ -192,11 +194,6 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     });
     const window = new ViewWindow(target);
     const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', { url }));
-    frames.on('new-window', ({ address }) => {
-      // Otherwise a page in the background could come to the front and receive what the user types into another one.
-      if (!this.navigation?.isBeingUsed()) return;
-      void address.then((url) => this.destroyed || this.emit('new-window', { url }));
-    });
     const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) => {
       const attempt = Object.assign(new PreventableEvent(), { url, byUser: screen.takeFileWish() });
       this.emit('will-save-file', attempt);
@@ -236,7 +233,9 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     });
     session.on('Network.webSocketFrameSent', tellCall);
     this.navigation = navigation;
-    return { target, window, navigation, screen };
+    const mayLead = (request: WindowRequest) => this.isAllowed('new-window', request);
+    const newWindows = new NewWindows({ target, gates, frames, screen, navigation, mayLead });
+    return { target, window, navigation, screen, newWindows };
   }
 
   /** The kernel ends the whole browser when the memory runs out. To the listeners that is a crash of each page. */
@@ -247,7 +246,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     this.emit('destroyed');
   }
 
-  private isAllowed<Question extends 'will-navigate' | 'will-load-file'>(
+  private isAllowed<Question extends 'will-navigate' | 'will-load-file' | 'new-window'>(
     question: Question,
     request: Omit<PageViewEvents[Question], keyof Preventable>,
   ): boolean {

@@ -5,6 +5,8 @@ import type { Protocol } from 'devtools-protocol';
 export const FRAME_BINDING = 'reportToShell';
 /** The event by which a foreign document's own scripts pass what they have copied to the shell's script. */
 export const CLIPBOARD_EVENT = 'clipboardwritten';
+/** By the same way, a form that a script of the document sends. The browser has no event for that. */
+export const FORM_EVENT = 'formsent';
 
 export type KeyInput = Protocol.Input.DispatchKeyEventRequest;
 export type MouseInput = Protocol.Input.DispatchMouseEventRequest;

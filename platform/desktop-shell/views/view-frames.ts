@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { type PageTarget, scriptValue } from '../chromium/page-target.ts';
 import type { EventPayload, ProtocolClient, ProtocolSession } from '../chromium/protocol-client.ts';
 import { withUnseenPage } from '../chromium/unseen-page.ts';
@@ -7,7 +6,6 @@ import clipboardScript from '../in-page/views/clipboard-writes.ts?page-script';
 import frameScript from '../in-page/views/foreign-frame.ts?page-script';
 import pictureScript from '../in-page/views/picture-copy.ts?page-script';
 import type { Rectangle } from '../shell.ts';
-import { EMPTY_WINDOW_WAITS_MS, FORM_FOLLOWS_MS } from './view-browser.ts';
 import { type ClipboardContent, FRAME_BINDING, type FrameReport } from './view-calls.ts';
 
 /** The script context in which the shell's script runs. The page's own scripts cannot reach it. */
@@ -37,10 +35,18 @@ export interface FileChooser {
   fill(files: string[]): void;
 }
 
+export interface WantedWindow {
+  /** By which the page can use the same window again, or "". */
+  name: string;
+  /** After a click with Control or the middle button, the window itself does not tell who has asked for it. */
+  clicked?: { frameId: string; url: string };
+}
+
 interface FrameEvents {
   report: { report: FrameReport; from: FrameScript };
   'file-chooser': FileChooser;
-  'new-window': { address: Promise<string> };
+  /** The page wants a window. The browser may refuse it. */
+  'window-wanted': WantedWindow;
   /** A frame of the page shows another document, or another place in it. `asked`: a link or a form has led there. */
   'frame-navigated': { asked: boolean };
   'download-begun': EventPayload<'Page.downloadWillBegin'>;
@@ -51,8 +57,8 @@ interface FrameEvents {
 export class ViewFrames extends Emitter<FrameEvents> {
   /** The frames whose next document a link or a form leads to. */
   private readonly ledOn = new Set<string>();
-  /** The script contexts of the documents that exist now. */
-  private readonly contexts = new Map<ProtocolSession, Set<number>>();
+  /** The script contexts of the documents that exist now, each with its frame. */
+  private readonly contexts = new Map<ProtocolSession, Map<number, string>>();
   private caretShown = false;
 
   constructor(
@@ -69,18 +75,31 @@ export class ViewFrames extends Emitter<FrameEvents> {
   /** A headless page always has the focus, also while the user types elsewhere. Only its caret can be hidden then. */
   showCaret(shown: boolean): void {
     this.caretShown = shown;
-    for (const [session, ids] of this.contexts) for (const id of ids) this.applyCaret(session, id);
+    for (const [session, ids] of this.contexts) for (const id of ids.keys()) this.applyCaret(session, id);
   }
 
   /** After a Tab or a key for a reload: whether the page has used it for something of its own. */
   async hasHandledKey(): Promise<boolean> {
     const expression = 'pageScript.takeHandledKey()';
     const answers = [...this.contexts].flatMap(([session, ids]) =>
-      Array.from(ids, (contextId) =>
+      Array.from(ids.keys(), (contextId) =>
         session.send('Runtime.evaluate', { expression, contextId }).then(scriptValue, () => false),
       ),
     );
     return (await Promise.all(answers)).includes(true);
+  }
+
+  /** Runs a call of the shell's script in a frame as if the user had acted. Undefined when the frame has gone. */
+  async run(frameId: string, call: string): Promise<unknown> {
+    const found = [...this.contexts].flatMap(([session, ids]) =>
+      Array.from(ids, ([contextId, frame]) => ({ session, contextId, frame })),
+    );
+    const script = found.findLast(({ frame }) => frame === frameId);
+    const options = { expression: `pageScript.${call}`, userGesture: true, returnByValue: true };
+    return script?.session
+      .send('Runtime.evaluate', { ...options, contextId: script.contextId })
+      .then(scriptValue)
+      .catch(() => undefined);
   }
 
   private applyCaret(session: ProtocolSession, contextId: number): void {
@@ -97,12 +116,12 @@ export class ViewFrames extends Emitter<FrameEvents> {
       }
       child.post('Runtime.runIfWaitingForDebugger');
     });
-    const contexts = new Set<number>();
+    const contexts = new Map<number, string>();
     this.contexts.set(session, contexts);
     session.onEnd(() => this.contexts.delete(session));
-    session.on('Runtime.executionContextCreated', ({ context: { id, name } }) => {
+    session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
       if (name !== WORLD) return;
-      contexts.add(id);
+      contexts.set(id, auxData.frameId);
       if (this.caretShown) this.applyCaret(session, id);
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => contexts.delete(executionContextId));
@@ -129,16 +148,13 @@ export class ViewFrames extends Emitter<FrameEvents> {
     session.on('Page.navigatedWithinDocument', ({ frameId }) => {
       if (frameId !== this.target.id) this.emit('frame-navigated', { asked: true });
     });
-    session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // Most links leave the page no way to the new window.
-      const isOutOfReach = windowFeatures.includes('noopener');
-      this.emit('new-window', { address: isOutOfReach ? Promise.resolve(url) : this.addressOfWindow(session, url) });
+    session.on('Page.windowOpen', ({ windowName }) => {
+      this.emit('window-wanted', { name: windowName === '_blank' ? '' : windowName });
     });
     session.on('Page.frameRequestedNavigation', ({ frameId, reason, url, disposition }) => {
       if (reason === 'anchorClick' || reason.startsWith('formSubmission')) this.ledOn.add(frameId);
-      // A click with Control or with the middle button.
       if (disposition === 'newTab' || disposition === 'newWindow')
-        this.emit('new-window', { address: Promise.resolve(url) });
+        this.emit('window-wanted', { name: '', clicked: { frameId, url } });
     });
     session.on('Page.downloadWillBegin', (download) => this.emit('download-begun', download));
     session.on('Page.downloadProgress', (progress) => this.emit('download-progress', progress));
@@ -155,46 +171,11 @@ export class ViewFrames extends Emitter<FrameEvents> {
         worldName: WORLD,
       }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(() => { ${clipboardScript}\npageScript.announceClipboardWrites(); })();`,
+        source: `(() => { ${clipboardScript}\npageScript.announceClipboardWrites(); pageScript.announceForms(); })();`,
       }),
       session.send('Fetch.enable', { patterns: [{ urlPattern: 'file:*' }] }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
-  }
-
-  /**
-   * A form that the page's script sends to its new window at once takes the place of the first address. So does any address
-   * that an empty window gets soon.
-   */
-  private async addressOfWindow(session: ProtocolSession, firstUrl: string): Promise<string> {
-    const { browser } = this.target.client;
-    const isEmpty = /^(?:about:blank)?$/.test(firstUrl);
-    let windowId: string | undefined;
-    let nextUrl: string | undefined;
-    const subscriptions = [
-      browser.on('Target.targetCreated', ({ targetInfo: { targetId, openerId } }) => {
-        if (openerId === this.target.id) windowId ??= targetId;
-      }),
-      session.on('Page.frameRequestedNavigation', ({ frameId, reason, url }) => {
-        if (frameId === windowId && reason.startsWith('formSubmission')) nextUrl = url;
-      }),
-    ];
-    const limit = pause(isEmpty ? EMPTY_WINDOW_WAITS_MS : FORM_FOLLOWS_MS, undefined, { ref: false });
-    const end = isEmpty
-      ? new Promise<void>((resolve) => {
-          const noteRequest = ({ frameId, request }: EventPayload<'Fetch.requestPaused'>) => {
-            if (frameId !== windowId) return;
-            nextUrl = request.url;
-            resolve();
-          };
-          subscriptions.push(browser.on('Fetch.requestPaused', noteRequest));
-        })
-      : // The page answers when its script has ended.
-        session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
-    await Promise.race([end, limit]);
-    for (const unsubscribe of subscriptions) unsubscribe();
-    if (windowId && !nextUrl) browser.post('Target.closeTarget', { targetId: windowId });
-    return nextUrl ?? firstUrl;
   }
 
   private passFile(session: ProtocolSession, paused: EventPayload<'Fetch.requestPaused'>): void {

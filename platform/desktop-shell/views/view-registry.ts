@@ -57,7 +57,7 @@ export class ViewRegistry implements PageViews {
 
   private add(type: PageView['type'], partition: string): BrowserView {
     const view = new BrowserView(++this.lastId, type, {
-      openPage: async (mayLoad) => (await this.startedBrowser()).openPage(partition, mayLoad),
+      openPage: async (gate) => (await this.startedBrowser()).openPage(partition, gate),
       expectUpload: async (targetId) => (await this.startedBrowser()).expectUpload(targetId),
       chooseFiles: this.needs.chooseFiles,
       downloadFolders: { incoming: incomingFolder(this.needs.profileFolder), saved: this.needs.saveFolder },

@@ -66,7 +66,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   private lastUserAct = 0;
   private filesSinceAct = 0;
   /** Counts what the user presses. After each press, the focus can be elsewhere. */
-  private presses = 0;
+  presses = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
   /** The last press or change of the clipboard, which later keys depend on. */
   private lastPress: Promise<unknown> = Promise.resolve();

@@ -5,7 +5,7 @@ import { createServer } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { buffer, text } from 'node:stream/consumers';
+import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
@@ -44,7 +44,7 @@ let made: PageView[] = [];
 let isSiteDown = false;
 
 const site = createServer(async (request, response) => {
-  const { url = '', method, headers } = request;
+  const { url = '', method } = request;
   requested.push(url);
   if (url !== '/favicon.ico') methods.push(String(method));
   if (url === '/cut' || isSiteDown) response.destroy();
@@ -54,7 +54,6 @@ const site = createServer(async (request, response) => {
   else if (url.startsWith('/advert?')) response.writeHead(200, HTML).end(ADVERT);
   else if (url.startsWith('/chapter?')) response.writeHead(200, HTML).end(chapter(Number(url.slice(9))));
   else if (url === '/stored' && method === 'POST') response.writeHead(303, { Location: '/list' }).end();
-  else if (url === '/order') response.end([method, headers.origin, headers.cookie, await text(request)].join(' '));
   else if (url === '/size') response.end(String((await buffer(request)).length));
   else if (url in MOVING) response.writeHead(200, HTML).end(MOVING[url as keyof typeof MOVING]);
   else if (url === '/linked') response.writeHead(200, HTML).end('<a href="/next" style="position: fixed; inset: 0">');
@@ -406,62 +405,6 @@ test('a view is a stranger: no bridge, no way to the app, no permissions, and st
   expect(await view.runScript('typeof sawPortAtOnce')).toBe('undefined');
 });
 
-test('a request for a new window is reported once if it follows an act in the page, and its address is not loaded', async () => {
-  const { page, view } = await embedView();
-  const urls: string[] = [];
-  view.on('new-window', ({ url }) => urls.push(url.replace(origin, '')));
-  await view.runScript(`void open('/unasked')`);
-  await page.mouse.click(20, 20);
-  await view.runScript(`void open('/scripted')`);
-  await page.mouse.click(20, 60);
-  await eventually(() => urls.length === 2);
-  await page.mouse.click(20, 60, { button: 'middle' });
-  await eventually(() => urls.length === 3);
-  await view.loadUrl(`${origin}/after`);
-  // The click belonged to the document before this one.
-  await view.runScript(`void open('/unasked')`);
-  await view.debugger.attach('1.3');
-  await view.debugger.sendCommand('Input.insertText', { text: 'by a program' });
-  await view.runScript(`void open('/for-program')`);
-  await eventually(() => urls.length === 4);
-  expect(urls).toEqual(['/scripted', '/popup', '/popup', '/for-program']);
-  expect(requested.filter((url) => [...urls, '/unasked'].includes(url))).toEqual([]);
-});
-
-test('what a form sends to a new window is sent once by the view that loads the address instead', async () => {
-  const { page, view } = await embedView();
-  const other = await openView();
-  for (const [receiver, target, opening] of [
-    [other, '_blank', ''],
-    [other, 'empty', `open('', 'empty')`],
-    // The window's first address is requested before the form is sent.
-    [view, 'waiting', `open('/wait', 'waiting'); for (const start = Date.now(); Date.now() < start + 50; );`],
-  ] as const) {
-    await view.runScript(`document.cookie = 'who=me; SameSite=Strict'; document.body.innerHTML =
-      '<form action="/order" method="post" target="${target}"><textarea name="tea" hidden>茶\\n2</textarea><button style="position: fixed; inset: 0">';
-      document.forms[0].onsubmit = () => { ${opening} }`);
-    const asked = nextEvent(view, 'new-window');
-    await page.mouse.click(20, 20);
-    const { url } = await asked;
-    const shown = () => receiver.runScript('document.body.textContent');
-    const answer = `POST ${origin} who=me tea=%E8%8C%B6%0D%0A2`;
-    await receiver.loadUrl(url);
-    expect([await shown(), receiver.isFormAnswer()]).toEqual([answer, true]);
-    await receiver.runScript(`void (document.body.textContent = '')`);
-    receiver.reload();
-    await soon(async () => expect(await shown()).toBe(answer));
-    await receiver.loadUrl(`${origin}/after`);
-    const orders = () => requested.filter((each) => each === '/order').length;
-    const count = orders();
-    receiver.goBack();
-    await soon(async () => expect(await shown()).toBe(answer));
-    expect(orders()).toBe(count);
-    await receiver.loadUrl(url);
-    expect(await shown()).toBe('GET  who=me ');
-  }
-  expect(requested).not.toContain('/wait');
-});
-
 test('a download is refused and reported', async () => {
   const view = await openView();
   view.on('will-save-file', (request) => request.preventDefault());
@@ -774,22 +717,6 @@ test('a page that wants to close its window is reported, and stays', async () =>
   await view.runScript('close()');
   await refused;
   expect(await view.runScript('document.title')).toBe('表单');
-});
-
-test('an empty window gets the address that the page sets soon after opening it', async () => {
-  const { page, view } = await embedView();
-  for (const [delay, path] of [
-    [0, '/order'],
-    [500, '/bill'],
-  ]) {
-    const asked = nextEvent(view, 'new-window');
-    await view.runScript(`field.onclick = () => {
-      const opened = open();
-      setTimeout(() => { opened.location = '${path}' }, ${delay});
-    }, undefined`);
-    await page.mouse.click(20, 20);
-    expect(await asked).toEqual({ url: `${origin}${path}` });
-  }
 });
 
 test("a program's click right after one of the user opens no dialog", async () => {

@@ -1,3 +1,4 @@
+import type { WindowRequest } from '@velmor/desktop-shell';
 import { until } from '@velmor/shared/testing/until';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { preventable } from '../../core/testing/test-window.ts';
@@ -385,43 +386,46 @@ test('the time for a page runs out when no view comes, but not while the shell o
   expect(await waiting).toBe(page);
 });
 
-test.each([
-  ['https://a.test/', 'https://b.test/', 'loaded'],
-  ['https://a.test/list', 'https://a.test/a.pdf', 'loaded', 'https://a.test/list'],
-  ['https://a.test/', 'about:blank', 'ignored'],
-  ['https://a.test/', 'file:///etc/hosts', 'ignored'],
-  ['https://a.test/', 'view-source:file:///etc/hosts', 'ignored'],
-  ['file:///a.html', 'file:///b.html', 'loaded'],
-  ['file:///invoice.html', 'about:blank', 'reported'],
-])('a pop-up of %s for %s is %s in its tab', async (url, popup, outcome, referrer?: string) => {
-  const { manager, create, events } = setUp();
-  const page = Object.assign(testView(), { url });
-  manager.registerSurfaceWebContents(await create(), page);
-  page.tell('new-window', { url: popup });
-  expect(page.loadUrl.mock.calls).toEqual(outcome === 'loaded' ? [[popup, referrer]] : []);
-  expect(events().some(({ type }) => type === 'window-refused')).toBe(outcome === 'reported');
-});
-
-test('a pop-up beside text that the user has typed leaves their page, also while an agent holds the tab', async () => {
-  const { manager, create, coordinator, runtimeId, events } = setUp();
+test('what a page wants in a new window gets its own tab beside typed text, or when the user has gone on', async () => {
+  const { manager, create, coordinator, runtimeId, events, ids } = setUp();
   const tabId = await create({ isAiTab: true, sessionId: 'a' });
   const page = testView();
   manager.registerSurfaceWebContents(tabId, page);
-  const popUp = () => page.tell('new-window', { url: 'https://a.test/terms' });
-  const opened = () => events().filter(({ type }) => type === 'new-window');
-  page.tell('text-entered');
-  popUp();
-  manager.markAgentTabActive(tabId);
-  coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
-  popUp();
-  expect(opened()).toHaveLength(2);
-  expect(opened()[0]).toMatchObject({ tabId, sessionId: 'a', payload: { url: 'https://a.test/terms' } });
-  expect(page.loadUrl).not.toHaveBeenCalled();
+  const opener = { address: 'https://a.test/', hasReferrer: true };
+  const ask = (details: Partial<WindowRequest> = {}) => {
+    const request = { url: 'https://a.test/terms', name: '', isLate: false, inFront: true, opener, ...details };
+    const asked = Object.assign(preventable(), request);
+    page.tell('new-window', asked);
+    return asked.defaultPrevented;
+  };
+  const answers = () => events().flatMap(({ type, payload }) => (type === 'new-window' ? [payload] : []));
 
+  expect(ask()).toBe(false);
+  expect(ask({ isLate: true, inFront: false })).toBe(true);
+  await until('the late tab', () => ids().length === 2);
+  page.tell('text-entered');
+  // The agent expects the new page where it has clicked, unless the user clicks in the page that it still holds.
+  manager.markAgentTabActive(tabId);
+  expect(ask()).toBe(false);
+  coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
+  expect(ask({ name: 'preview' })).toBe(true);
+  await until('the tab in front', () => answers().length === 2);
+  const [, late, preview = ''] = ids();
+  expect(answers()).toEqual([
+    { newTabId: late, inFront: false },
+    { newTabId: preview, inFront: true },
+  ]);
+  expect(manager.getActiveTabId()).toBe(preview);
+  const shown = testView();
+  manager.registerSurfaceWebContents(preview, shown);
+  expect(shown.loadUrl.mock.calls).toEqual([['https://a.test/terms', opener]]);
+
+  // The page uses the window again by its name. The tab opens behind, as the user looks at another one.
+  expect(ask({ name: 'preview' })).toBe(true);
+  await until('the next preview', () => answers().length === 3);
+  expect(ids()).toEqual([tabId, late, expect.not.stringContaining(preview)]);
   page.tell('did-navigate', { url: 'https://a.test/next' });
-  popUp();
-  expect(page.loadUrl).toHaveBeenCalledOnce();
-  expect(opened()).toHaveLength(2);
+  expect(ask()).toBe(false);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PageView, PageViews, Rectangle, ShellWindow } from '@velmor/desktop-shell';
+import type { PageView, PageViews, Rectangle, ShellWindow, WindowOpener, WindowRequest } from '@velmor/desktop-shell';
 import type { BoardCapture, CreatedBrowserTab } from '@velmor/shared/actions/browser';
 import {
   BROWSER_EVENT_CHANNEL,
@@ -56,6 +56,8 @@ interface NewTab {
   activate?: boolean;
   sessionId?: string | null;
   presentation?: BrowserPresentation;
+  opener?: WindowOpener;
+  windowName?: string;
 }
 
 /** The tabs of one runtime: which session each belongs to, which one is shown, and which the agent drives. */
@@ -90,6 +92,7 @@ export class BrowserViewManager {
       coordinator,
       log,
       send: this.send,
+      openWindow: (tab, request) => void this.openWindow(tab, request),
       onPageLost: (tab) => this.markAgentTabDone(tab.id),
       onDocumentReady: (tab) => {
         this.applyInteractionMode(tab);
@@ -122,6 +125,7 @@ export class BrowserViewManager {
     if (!this.makeRoom(isAiTab, sessionId)) return null;
 
     const tab = new BrowserTabRecord(sessionId, url, isAiTab, presentation);
+    Object.assign(tab, { opener: options.opener, windowName: options.windowName });
     const page = this.surface.createTab(tab.id, { initialUrl: url, dark: this.darkTheme }).webContents;
     this.tabs.set(tab.id, tab);
     if (page) this.pages.adopt(tab, page);
@@ -533,6 +537,16 @@ export class BrowserViewManager {
     return this.tabs.get(tabId)?.firstError ?? null;
   }
 
+  /** A page can use a window again by its name, which then takes the place of the former one. */
+  private async openWindow(tab: BrowserTabRecord, { url, name, inFront, opener }: WindowRequest): Promise<void> {
+    const windowName = name && `${tab.id} ${name}`;
+    const former = this.records().find((each) => windowName && each.windowName === windowName && !each.isTyped);
+    const activate = inFront && this.state.activeTabId === tab.id;
+    if (former) this.closeTab(former.id, { autoActivate: false });
+    const created = await this.createTab({ url, sessionId: tab.sessionId, activate, opener, windowName });
+    this.send(tab, 'new-window', { newTabId: created?.tabId ?? null, inFront: activate });
+  }
+
   private records(): BrowserTabRecord[] {
     return [...this.tabs.values()];
   }
@@ -587,7 +601,7 @@ export class BrowserViewManager {
     if (url === BLANK_URL) return;
     // The empty document has replaced the address. Set it again, so that a reload works if the page fails to load.
     tab.url = url;
-    await this.surface.loadURL(tab.id, url).catch((error: unknown) => {
+    await this.pages.loadFirst(tab, page).catch((error: unknown) => {
       tab.firstError = error;
       this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${loggedLoadFailure(error, url)}`);
     });

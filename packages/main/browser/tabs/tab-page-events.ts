@@ -1,16 +1,16 @@
-import type { PageView, PageViewEvents, Unsubscribe } from '@velmor/desktop-shell';
+import type { PageView, PageViewEvents, Unsubscribe, WindowRequest } from '@velmor/desktop-shell';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { type BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
-import { isFileUrl } from './local-file-check.ts';
 
 /** The engine's code for a load that was stopped or replaced by another. */
 export const ABORTED_LOAD = -3;
 /** The notice has room for a few sentences. */
 const MAX_ALERT_LENGTH = 500;
-/** The host's own load may go where a page's may not ("view-source:file:…"), so a page chooses only among these. */
-const POPUP_ADDRESS = /^(https?|blob):/i;
 /** A local file, or a server on this machine: what the agent makes for the user. */
 const PAGE_OF_THIS_MACHINE = /^(file:|https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?\/)/i;
+
+/** Opens a tab for what the page of another one wants in a new window. */
+export type WindowOpening = (tab: BrowserTabRecord, request: WindowRequest) => void;
 
 interface TabPageListener {
   send: TabEventSender;
@@ -38,6 +38,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       page.on(type, ({ url }) => {
         tab.url = url;
         if (type === 'did-navigate') {
+          tab.isTyped = false;
           const { hasUserText, hasFormText } = tab.input;
           tab.input.clear();
           // Many sites answer a form in which something is wrong with the same form, filled in.
@@ -89,7 +90,10 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       send(tab, 'dom-ready', {});
       listener.onDocumentReady();
     }),
-    page.on('text-entered', () => tab.input.noteUserText()),
+    page.on('text-entered', () => {
+      tab.isTyped = true;
+      tab.input.noteUserText();
+    }),
     page.on('drawing-changed', () => {
       tab.input.hasDrawing = true;
     }),
@@ -106,27 +110,18 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
 }
 
 /**
- * A tab stays one view: what the page wants in a new window is loaded in its place. Only beside text that would be lost
- * does it get a tab of its own. The agent expects the new page in the tab in which it has clicked.
+ * A tab stays one view: what the page wants in a new window is loaded in its place. Only beside text that the user has typed
+ * does it get a tab of its own, or when it comes after they have gone on. The agent expects the new page in the tab in which
+ * it has clicked.
  */
 export function configureWebContents(
   tab: BrowserTabRecord,
   page: PageView,
-  { send, isAgentActing }: Pick<TabPageListener, 'send' | 'isAgentActing'>,
+  { openWindow, isAgentActing }: Pick<TabPageListener, 'isAgentActing'> & { openWindow: WindowOpening },
 ): Unsubscribe {
-  return page.on('new-window', ({ url }) => {
-    if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) {
-      // Other sites open empty windows for advertisements too.
-      if (!isAgentActing() && PAGE_OF_THIS_MACHINE.test(page.url)) send(tab, 'window-refused', {});
-      return;
-    }
-    if (tab.holdsUnsentText && !isAgentActing()) {
-      send(tab, 'new-window', { url: sentUrl(url) });
-      return;
-    }
-    // Some sites refuse a request that does not come from their own pages.
-    const isOwn = /^http/i.test(url) && URL.parse(url)?.origin === URL.parse(page.url)?.origin;
-    // A failure reaches the pages as "did-fail-load".
-    page.loadUrl(url, isOwn ? page.url : undefined).catch(() => undefined);
+  return page.on('new-window', (request) => {
+    if (isAgentActing() || !(tab.isTyped || request.isLate)) return;
+    request.preventDefault();
+    openWindow(tab, request);
   });
 }

@@ -8,7 +8,7 @@ import { tabKeyOf } from '../driving/tab-key.ts';
 import { BLANK_URL, type BrowserTabRecord, type TabEventSender } from './browser-tab.ts';
 import { isFileUrl } from './local-file-check.ts';
 import { loggedAddress, loggedLoadFailure } from './logged-address.ts';
-import { bindWebContentsEvents, configureWebContents } from './tab-page-events.ts';
+import { bindWebContentsEvents, configureWebContents, type WindowOpening } from './tab-page-events.ts';
 import type { TabSurface } from './tab-surface.ts';
 import { confineToWorkspace } from './workspace-guard.ts';
 
@@ -20,6 +20,7 @@ interface TabPagesNeeds {
   surface: TabSurface;
   coordinator: BrowserAutomationCoordinator;
   send: TabEventSender;
+  openWindow: WindowOpening;
   onDocumentReady(tab: BrowserTabRecord): void;
   onPageLost(tab: BrowserTabRecord): void;
   log: Logger;
@@ -30,7 +31,7 @@ export class TabPages {
   constructor(private readonly needs: TabPagesNeeds) {}
 
   adopt(tab: BrowserTabRecord, page: PageView): void {
-    const { runtimeId, directory, coordinator, send, log } = this.needs;
+    const { runtimeId, directory, coordinator, send, openWindow, log } = this.needs;
     const tabKey = tabKeyOf(runtimeId, tab.id);
     const isUserActive = () => coordinator.userActivity.pauseErrorOf(tabKey) !== null;
     // An agent keeps its hold on a tab for a while after its last call, when the user may already use the page.
@@ -40,7 +41,7 @@ export class TabPages {
     tab.webContents = page;
     tab.crashedPage = null;
     tab.eventBindings = [
-      configureWebContents(tab, page, { send, isAgentActing }),
+      configureWebContents(tab, page, { openWindow, isAgentActing }),
       ...confineToWorkspace(tab, page, { directory, isUserActive, endRecords, log }),
       ...bindWebContentsEvents(tab, page, {
         send,
@@ -76,7 +77,7 @@ export class TabPages {
     const mustLoad = page.url === BLANK_URL || (tab.confined && isFileUrl(page.url));
     if (tab.url !== BLANK_URL && mustLoad) {
       const { url } = tab;
-      const loading = page.loadUrl(url).catch((error: unknown) => {
+      const loading = this.loadFirst(tab, page).catch((error: unknown) => {
         tab.firstError = error;
         const reason = loggedLoadFailure(error, url);
         log.warn(`[BrowserViewManager] initial webview load failed tab=${tab.id}: ${reason}`);
@@ -85,6 +86,13 @@ export class TabPages {
     }
     log.info(`[BrowserViewManager] Surface WebContents registered tab=${tab.id} webContentsId=${page.id}`);
     return true;
+  }
+
+  /** Loads the tab's first address, as the page would that has asked for the tab. */
+  loadFirst(tab: BrowserTabRecord, page: PageView): Promise<void> {
+    const { url, opener } = tab;
+    tab.opener = undefined;
+    return opener ? page.loadUrl(url, opener) : page.loadUrl(url);
   }
 
   /** A new view of the host shows an empty document first. */
@@ -145,6 +153,7 @@ export class TabPages {
     surface.unregisterWebContents(tab.id, page);
     tab.releasePage();
     tab.isLoading = false;
+    tab.isTyped = false;
     tab.input.clear();
     this.needs.onPageLost(tab);
     const error = new BrowserAutomationError('RENDERER_GONE', `Browser renderer for tab ${tab.id} ${how}`, {

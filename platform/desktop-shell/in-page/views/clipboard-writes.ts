@@ -1,5 +1,5 @@
 /* Runs among the scripts of a view's foreign documents. */
-import { CLIPBOARD_EVENT, type ClipboardContent } from '../../views/view-calls.ts';
+import { CLIPBOARD_EVENT, type ClipboardContent, FORM_EVENT } from '../../views/view-calls.ts';
 import { toBase64 } from '../base64.ts';
 
 /** The browser's own element for a PDF file. It answers messages as events, and only among the document's scripts. */
@@ -28,6 +28,16 @@ export function announceClipboardWrites(): void {
       html: await (await read('text/html')).text(),
       picture: toBase64(new Uint8Array(picture)),
     });
+  };
+}
+
+/** A page can send a form without the event "submit". */
+export function announceForms(): void {
+  const { prototype } = HTMLFormElement;
+  const { submit } = prototype;
+  prototype.submit = function () {
+    this.dispatchEvent(new Event(FORM_EVENT));
+    submit.call(this);
   };
 }
 

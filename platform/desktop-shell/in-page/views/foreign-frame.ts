@@ -9,6 +9,9 @@ import {
   type FrameReport,
 } from '../../views/view-calls.ts';
 import { afterPage } from '../no-browser.ts';
+import { followForms } from './window-opener.ts';
+
+export { leadTo, opener } from './window-opener.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement;
 
@@ -51,6 +54,7 @@ function listen(): void {
   reportVideos();
   reportDrags();
   reportChanges();
+  followForms(listening.signal);
   on('beforeprint', () => report({ printing: true }));
   on('keydown', leaveFullScreen);
   on('keydown', (event) => {

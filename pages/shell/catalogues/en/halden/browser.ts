@@ -14,7 +14,6 @@ export const browser: Translated<typeof zh> = {
     'The page asks "{{text}}". Questions can\'t be answered here, so it got "Cancel". Use "Open in external browser" above the page.',
   printRefused: 'Pages can\'t be printed here. Use "Open in external browser" above the page.',
   closeRefused: 'The page wants to close its window. Go back, or close its tab.',
-  windowRefused: 'Pages can\'t open new windows here. Use "Open in external browser" above the page.',
   fileSaved: 'File saved: {{path}}',
   loading: 'Loading...',
   newTab: 'New tab',

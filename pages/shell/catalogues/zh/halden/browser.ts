@@ -10,7 +10,6 @@ export const browser = {
   pageAsks: '网页询问“{{text}}”，这里不能回答，已按“取消”处理。请点击页面上方的“在外部浏览器打开”。',
   printRefused: '这里不能打印，请点击页面上方的“在外部浏览器打开”。',
   closeRefused: '网页想关闭它的窗口。请点击“后退”，或关闭这个标签页。',
-  windowRefused: '这里不能打开新窗口，请点击页面上方的“在外部浏览器打开”。',
   fileSaved: '文件已保存：{{path}}',
   loading: '加载中...',
   newTab: '新建标签页',

@@ -1,0 +1,178 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { findChromium } from '../chromium/chromium-process.ts';
+import type { PageView } from '../index.ts';
+import { eventually, TestShell } from '../testing/test-shell.ts';
+
+const AREA = 'style="position: fixed; inset: 0"';
+
+const TELL_REACHED = `<script>onpointermove = () => { new Image().src = '/reached' }</script>`;
+
+type ClickOptions = Parameters<Page['mouse']['click']>[2];
+
+interface Visit {
+  method?: string;
+  cookie?: string;
+  origin?: string;
+  referrer?: string;
+  site?: unknown;
+  body: string;
+}
+
+let running: TestShell;
+let ordinary: Browser;
+let port: number;
+let visits: Visit[] = [];
+let shown = '';
+let isReached = false;
+
+/** All names that end with "localhost" are this machine, and each is a site of its own. */
+const at = (site: string, path = '') => `http://${site}.localhost:${port}${path}`;
+
+const server = createServer(async (request, response) => {
+  const { url, method, headers } = request;
+  const { cookie, origin, referer: referrer } = headers;
+  if (url === '/bank') {
+    const body = (await text(request)).replace(/-{4,}\w+/g, '--');
+    visits.push({ method, cookie, origin, referrer, site: headers['sec-fetch-site'], body });
+  }
+  if (url === '/reached') isReached = true;
+  response.setHeader('Content-Type', 'text/html');
+  if (url === '/sign-in') response.setHeader('Set-Cookie', ['strict=1; SameSite=Strict', 'lax=1; SameSite=Lax']);
+  if (url === '/link') response.end(TELL_REACHED + link('target="_blank"')());
+  else response.end(url === '/page' ? shown : url);
+});
+
+beforeAll(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  port = (server.address() as AddressInfo).port;
+  running = await TestShell.start('headless');
+  const args = (process.env.VELMOR_CHROMIUM_FLAGS ?? '').split(' ').filter(Boolean);
+  ordinary = await chromium.launch({ executablePath: findChromium(), args });
+});
+afterAll(async () => {
+  await ordinary.close();
+  await running.stop();
+  server.close();
+});
+
+/** What the bank hears after a click in the page, as soon as it hears anything. */
+async function visitAfterClick(mouse: Page['mouse'], options?: ClickOptions): Promise<Visit | undefined> {
+  visits = [];
+  // A new page, or a frame in it, gets no clicks before it is painted.
+  isReached = false;
+  let x = 50;
+  await eventually(async () => {
+    await mouse.move(x++ % 99, 50);
+    return isReached;
+  });
+  await mouse.click(50, 50, options);
+  await eventually(() => visits.length > 0);
+  return visits[0];
+}
+
+const link = (attributes: string) => () => `<a href="${at('bank', '/bank')}" ${attributes} ${AREA}>link</a>`;
+const form =
+  (attributes: string, fields = '<input name="tea" value="茶&#10;2">') =>
+  () =>
+    `<form method="post" action="${at('bank', '/bank')}" ${attributes}>${fields}<button ${AREA}></button></form>`;
+const script = (source: (url: string) => string) => () =>
+  `<body ${AREA}><script>onclick = () => { ${source(`'${at('bank', '/bank')}'`)} }</script>`;
+const frame = (attributes: string, html: () => string) => () =>
+  `<iframe ${attributes} ${AREA} srcdoc="${(TELL_REACHED + html()).replaceAll('"', '&quot;')}"></iframe>`;
+
+interface Case {
+  html(): string;
+  from?: string;
+  click?: ClickOptions;
+}
+const CASES: Record<string, Case> = {
+  'a link': { html: link('target="_blank"') },
+  'a link of the same site': { html: link('target="_blank"'), from: 'bank' },
+  'a link without a referrer': { html: link('target="_blank" rel="noreferrer"') },
+  'a named window': { html: link('target="preview"') },
+  'a middle click': { html: link(''), click: { button: 'middle' } },
+  'a form': { html: form('target="_blank"') },
+  'a form of the same site': { html: form('target="_blank"'), from: 'bank' },
+  'a form without a referrer': { html: form('target="_blank" rel="noreferrer"') },
+  'a form in another encoding': {
+    html: form(
+      'target="_blank" accept-charset="gbk"',
+      '<input type="hidden" name="_charset_"><input name="tea" value="茶">',
+    ),
+  },
+  'a form with files': {
+    html: form(
+      'target="_blank" enctype="multipart/form-data"',
+      '<input name="tea" value="茶"><input type="file" name="file">',
+    ),
+  },
+  'a form in a component': {
+    html: () =>
+      `<div></div><script>document.querySelector('div').attachShadow({ mode: 'open' }).innerHTML = \`${form('target="_blank"')()}\`</script>`,
+  },
+  'a form that a script sends to a window it has opened': {
+    html: () =>
+      `${form('target="own"')()}<script>onclick = (event) => { event.preventDefault(); open('', 'own'); document.forms[0].submit(); new FormData(document.createElement('form')) }</script>`,
+  },
+  'a script': { html: script((url) => `open(${url})`) },
+  'a late address': {
+    html: script((url) => `const opened = open(''); setTimeout(() => { opened.location = ${url} }, 300)`),
+  },
+  'a frame': { html: () => `<iframe src="${at('third', '/link')}" ${AREA}></iframe>` },
+  'a form in a sandboxed frame': {
+    html: frame('sandbox="allow-popups allow-scripts allow-forms"', form('target="_blank"')),
+  },
+  'a sandboxed frame': { html: frame('sandbox="allow-popups allow-scripts"', link('target="_blank"')) },
+};
+
+let view: PageView;
+let page: Page;
+
+beforeAll(async () => {
+  ({ page } = await running.open({ embeddedViews: true }));
+  await page.evaluate(`new Promise((resolve) => {
+    document.body.innerHTML = '<page-view partition="tabs" src="${at('bank', '/sign-in')}" style="width: 400px; height: 300px">';
+    window.element = document.body.firstChild;
+    element.addEventListener('dom-ready', resolve);
+  })`);
+  const found = running.shell.views.find(await page.evaluate<number>('element.getViewId()'));
+  if (!found) throw new Error('The element has no view.');
+  view = found;
+});
+
+test.each(Object.entries(CASES))(
+  '%s: the bank hears the same as from an ordinary tab',
+  async (_, { html, from = 'shop', click }) => {
+    const content = html();
+    // A frame tells it itself.
+    shown = `<!doctype html><meta charset="utf-8">${content.startsWith('<iframe') ? '' : TELL_REACHED}${content}`;
+    const context = await ordinary.newContext();
+    const tab = await context.newPage();
+    await tab.goto(at('bank', '/sign-in'));
+    await tab.goto(at(from, '/page'));
+    const expected = await visitAfterClick(tab.mouse, click);
+    await context.close();
+
+    await view.loadUrl(at(from, '/page'));
+    expect(await visitAfterClick(page.mouse, click)).toEqual(expected);
+    await eventually(() => view.url === at('bank', '/bank'));
+    expect(visits).toHaveLength(1);
+
+    const other = running.shell.views.create({ partition: 'tabs' });
+    onTestFinished(() => other.destroy());
+    const stop = view.on('new-window', (request) => {
+      request.preventDefault();
+      void other.loadUrl(request.url, request.opener);
+    });
+    onTestFinished(stop);
+    await view.loadUrl(at(from, '/page'));
+    expect(await visitAfterClick(page.mouse, click)).toEqual(expected);
+    await eventually(() => other.url === at('bank', '/bank') && !other.canGoBack());
+    expect([view.url, visits.length]).toEqual([at(from, '/page'), 1]);
+  },
+);
