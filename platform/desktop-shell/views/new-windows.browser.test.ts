@@ -3,14 +3,17 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findChromium } from '../chromium/chromium-process.ts';
-import type { PageView } from '../index.ts';
-import { eventually, TestShell } from '../testing/test-shell.ts';
+import type { PageView, PageViewEvents } from '../index.ts';
+import { eventually, soon, TestShell } from '../testing/test-shell.ts';
 
 const AREA = 'style="position: fixed; inset: 0"';
 
 const TELL_REACHED = `<script>onpointermove = () => { new Image().src = '/reached' }</script>`;
+
+/** Tries to open a window again and again, and tells after each time. */
+const ADVERT = `<script>setInterval(() => { open('/advert'); new Image().src = '/reached' }, 50)</script>`;
 
 type ClickOptions = Parameters<Page['mouse']['click']>[2];
 
@@ -41,9 +44,11 @@ const server = createServer(async (request, response) => {
     visits.push({ method, cookie, origin, referrer, site: headers['sec-fetch-site'], body });
   }
   if (url === '/reached') isReached = true;
-  response.setHeader('Content-Type', 'text/html');
+  response.setHeader('Content-Type', url === '/worker.js' ? 'text/javascript' : 'text/html');
   if (url === '/sign-in') response.setHeader('Set-Cookie', ['strict=1; SameSite=Strict', 'lax=1; SameSite=Lax']);
   if (url === '/link') response.end(TELL_REACHED + link('target="_blank"')());
+  else if (url === '/advert') response.end(ADVERT);
+  else if (url === '/worker.js') response.end('onfetch = (event) => event.respondWith(fetch(event.request))');
   else response.end(url === '/page' ? shown : url);
 });
 
@@ -60,10 +65,8 @@ afterAll(async () => {
   server.close();
 });
 
-/** What the bank hears after a click in the page, as soon as it hears anything. */
-async function visitAfterClick(mouse: Page['mouse'], options?: ClickOptions): Promise<Visit | undefined> {
-  visits = [];
-  // A new page, or a frame in it, gets no clicks before it is painted.
+/** A new page, or a frame in it, gets no clicks before it is painted. */
+async function clickWhenShown(mouse: Page['mouse'], options?: ClickOptions): Promise<void> {
   isReached = false;
   let x = 50;
   await eventually(async () => {
@@ -71,6 +74,12 @@ async function visitAfterClick(mouse: Page['mouse'], options?: ClickOptions): Pr
     return isReached;
   });
   await mouse.click(50, 50, options);
+}
+
+/** What the bank hears after a click in the page, as soon as it hears anything. */
+async function visitAfterClick(mouse: Page['mouse'], options?: ClickOptions): Promise<Visit | undefined> {
+  visits = [];
+  await clickWhenShown(mouse, options);
   await eventually(() => visits.length > 0);
   return visits[0];
 }
@@ -176,3 +185,55 @@ test.each(Object.entries(CASES))(
     expect([view.url, visits.length]).toEqual([at(from, '/page'), 1]);
   },
 );
+
+test('a site with a service worker gets an order for a new window once', async () => {
+  // Only addresses of this name without a site may have one without HTTPS.
+  const here = `http://localhost:${port}`;
+  await view.loadUrl(`${here}/page`);
+  await view.runScript(
+    `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 1)`,
+  );
+  shown = TELL_REACHED + form('target="_blank"')().replace(at('bank'), here);
+  await view.loadUrl(`${here}/page`);
+  expect(await visitAfterClick(page.mouse)).toMatchObject({ method: 'POST', body: 'tea=%E8%8C%B62' });
+  await eventually(() => view.url === `${here}/bank`);
+  expect(visits).toHaveLength(1);
+});
+
+test('a page shows in its place what it has made for a new window', async () => {
+  const source = `open(URL.createObjectURL(new Blob(['<title>Invoice</title>'], { type: 'text/html' })))`;
+  shown = `${TELL_REACHED}<body ${AREA}><script>onclick = () => ${source}</script>`;
+  await view.loadUrl(at('shop', '/page'));
+  await clickWhenShown(page.mouse);
+  await soon(async () => expect(await view.runScript('document.title')).toBe('Invoice'));
+});
+
+test('only a page that somebody uses gets a window, and no frame beside the place of a click', async () => {
+  const asked: string[] = [];
+  onTestFinished(view.on('new-window', ({ url }) => asked.push(url)));
+  shown = `${TELL_REACHED}<body ${AREA}><iframe src="${at('third', '/advert')}" hidden></iframe>`;
+  await view.loadUrl(at('shop', '/page'));
+  await view.runScript(`void open('${at('bank', '/unasked')}')`);
+  await clickWhenShown(page.mouse);
+  isReached = false;
+  await eventually(() => isReached);
+  await view.runScript(`void open('${at('bank', '/asked')}')`);
+  await eventually(() => view.url === at('bank', '/asked'));
+  expect(asked).toEqual([at('bank', '/asked')]);
+});
+
+test('an empty window keeps its page neither small nor waiting, and its late address does not replace what the user goes on with', async () => {
+  const asked = vi.fn((request: PageViewEvents['new-window']) => request.preventDefault());
+  shown = `${TELL_REACHED}<body ${AREA}><script>
+    onclick = () => { onclick = null; const opened = open(''); onkeydown = () => { opened.location = '${at('bank', '/late')}' } }
+  </script>`;
+  await view.loadUrl(at('shop', '/page'));
+  onTestFinished(view.on('new-window', asked));
+  await clickWhenShown(page.mouse);
+  await page.evaluate(`element.style.width = '300px'`);
+  await soon(async () => expect(await view.runScript('innerWidth')).toBe(300));
+  await page.keyboard.press('a');
+  await eventually(() => asked.mock.lastCall);
+  expect(asked.mock.lastCall?.[0]).toMatchObject({ url: at('bank', '/late'), isLate: true, inFront: false });
+  expect(view.url).toBe(at('shop', '/page'));
+});

@@ -109,6 +109,16 @@ export class ViewBrowser {
 
   private async setUp(): Promise<void> {
     const { session } = this;
+    // A service worker would send the first request of a new window before it can be stopped.
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      if (!waitingForDebugger) return;
+      const page = this.chromium.client.session(sessionId);
+      if (targetInfo.openerId) {
+        page.post('Network.enable', {});
+        page.post('Network.setBypassServiceWorker', { bypass: true });
+      }
+      page.post('Runtime.runIfWaitingForDebugger');
+    });
     session.on('Target.targetDestroyed', ({ targetId }) => {
       this.gates.delete(targetId);
       if (this.uploading.delete(targetId)) this.holdRequests();
@@ -118,7 +128,14 @@ export class ViewBrowser {
       session.post('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } });
     });
     this.holdRequests();
-    await session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+    const filter = [{ type: 'page' }];
+    await session.send('Target.setDiscoverTargets', { discover: true, filter });
+    await session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    });
   }
 
   /** Every request if possible, since only one that has been held is asked about when its server wants a password. */
