@@ -222,16 +222,19 @@ test('only a page that somebody uses gets a window, and no frame beside the plac
   expect(asked).toEqual([at('bank', '/asked')]);
 });
 
-test('an empty window keeps its page neither small nor waiting, and its late address does not replace what the user goes on with', async () => {
+test('a page beside an empty window follows its size, and stays when the address comes after the user has gone on', async () => {
   const asked = vi.fn((request: PageViewEvents['new-window']) => request.preventDefault());
   shown = `${TELL_REACHED}<body ${AREA}><script>
-    onclick = () => { onclick = null; const opened = open(''); onkeydown = () => { opened.location = '${at('bank', '/late')}' } }
+    onclick = () => { onclick = null; window.opened = open(''); onkeydown = () => { opened.location = '${at('bank', '/late')}' } }
   </script>`;
   await view.loadUrl(at('shop', '/page'));
   onTestFinished(view.on('new-window', asked));
   await clickWhenShown(page.mouse);
-  await page.evaluate(`element.style.width = '300px'`);
-  await soon(async () => expect(await view.runScript('innerWidth')).toBe(300));
+  await eventually(() => view.runScript('window.opened !== undefined'));
+  for (const width of [300, 350, 300, 400]) {
+    await page.evaluate(`element.style.width = '${width}px'`);
+    await soon(async () => expect(await view.runScript('innerWidth')).toBe(width));
+  }
   await page.keyboard.press('a');
   await eventually(() => asked.mock.lastCall);
   expect(asked.mock.lastCall?.[0]).toMatchObject({ url: at('bank', '/late'), isLate: true, inFront: false });
