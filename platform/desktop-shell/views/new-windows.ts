@@ -14,8 +14,8 @@ const NOWHERE = { address: 'about:blank' };
 interface NewWindow {
   id: string;
   name: string;
-  /** The frame that has asked for it. */
-  frameId: string;
+  /** Runs calls in the document that has asked for it. The frame may show one of another site since. */
+  script: ReturnType<ViewFrames['scriptOf']>;
   /** What the user had pressed before, as `ViewScreen` counts it. */
   presses: number;
   isEmpty: boolean;
@@ -68,22 +68,19 @@ export class NewWindows {
     await bypass(true);
     await navigation.load(opener.address).finally(() => gates.set(target.id, gate));
     await bypass(false);
-    await frames.run(target.id, `leadTo(${JSON.stringify({ url, ...opener })})`);
+    await frames.scriptOf(target.id)(`leadTo(${JSON.stringify({ url, ...opener })})`);
   }
 
-  private open({
-    targetId: id,
-    openerId,
-    openerFrameId,
-    url,
-  }: EventPayload<'Target.targetCreated'>['targetInfo']): void {
-    const { target, gates, screen, navigation } = this.needs;
+  private open(created: EventPayload<'Target.targetCreated'>['targetInfo']): void {
+    const { targetId: id, openerId, openerFrameId, url } = created;
+    const { target, gates, frames, screen, navigation } = this.needs;
     const { name, clicked } = this.wanted;
     const frameId = openerFrameId ?? clicked?.frameId;
     if (!frameId || (openerId ?? target.id) !== target.id || (!openerId && url !== clicked?.url)) return;
     this.wanted = { name: '' };
     this.close();
-    const window = { id, name, frameId, presses: screen.presses, isEmpty: false, isClosed: false };
+    const script = frames.scriptOf(frameId);
+    const window = { id, name, script, presses: screen.presses, isEmpty: false, isClosed: false };
     this.window = window;
     gates.set(id, (request) => {
       if (this.window === window) void this.lead(request);
@@ -97,22 +94,22 @@ export class NewWindows {
 
   private async lead({ url, headers = {}, postDataEntries = [] }: Partial<Request> & { url: string }): Promise<void> {
     const { window } = this;
-    const { frames, screen, navigation, mayLead } = this.needs;
+    const { screen, navigation, mayLead } = this.needs;
     if (!window || window.isClosed) return;
     this.closeTarget(window);
-    const found = await frames.run(window.frameId, 'opener()');
+    const found = await window.script('opener()');
     // The page has gone on by itself.
     if (this.window !== window) return;
     this.window = null;
 
-    const { name, isEmpty, presses } = window;
+    const { name, script, isEmpty, presses } = window;
     const isLate = isEmpty && presses !== screen.presses;
     const request = { url, hasReferrer: 'Referer' in headers, enctype: headers['Content-Type']?.split(';')[0] };
     const opener = { ...NOWHERE, ...(found as Partial<WindowOpener> | undefined), ...request };
     const hasFiles = postDataEntries.some(({ bytes }) => bytes === undefined);
     // The files are known to the frame alone.
     if (!hasFiles && !mayLead({ url, name, isLate, inFront: !isLate && navigation.isBeingUsed(), opener })) return;
-    const hasLed = found !== undefined && (await frames.run(window.frameId, `leadTo(${JSON.stringify(request)})`));
+    const hasLed = found !== undefined && (await script(`leadTo(${JSON.stringify(request)})`));
     if (hasLed === false) await this.load(url, { ...opener, ...NOWHERE });
   }
 

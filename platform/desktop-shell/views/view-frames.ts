@@ -58,7 +58,7 @@ export class ViewFrames extends Emitter<FrameEvents> {
   /** The frames whose next document a link or a form leads to. */
   private readonly ledOn = new Set<string>();
   /** The script contexts of the documents that exist now, each with its frame. */
-  private readonly contexts = new Map<ProtocolSession, Map<number, string>>();
+  private readonly contexts = new Map<ProtocolSession, Map<number, { frameId: string; uniqueContextId: string }>>();
   private caretShown = false;
 
   constructor(
@@ -89,17 +89,21 @@ export class ViewFrames extends Emitter<FrameEvents> {
     return (await Promise.all(answers)).includes(true);
   }
 
-  /** Runs a call of the shell's script in a frame as if the user had acted. Undefined when the frame has gone. */
-  async run(frameId: string, call: string): Promise<unknown> {
-    const found = [...this.contexts].flatMap(([session, ids]) =>
-      Array.from(ids, ([contextId, frame]) => ({ session, contextId, frame })),
+  /**
+   * Runs calls of the shell's script in the document that a frame shows now, as if the user had acted. They give undefined
+   * when that document has gone.
+   */
+  scriptOf(frameId: string): (call: string) => Promise<unknown> {
+    const documents = [...this.contexts].flatMap(([session, all]) =>
+      Array.from(all.values(), (each) => ({ session, ...each })),
     );
-    const script = found.findLast(({ frame }) => frame === frameId);
-    const options = { expression: `pageScript.${call}`, userGesture: true, returnByValue: true };
-    return script?.session
-      .send('Runtime.evaluate', { ...options, contextId: script.contextId })
-      .then(scriptValue)
-      .catch(() => undefined);
+    const found = documents.findLast((each) => each.frameId === frameId);
+    const options = { uniqueContextId: found?.uniqueContextId, userGesture: true, returnByValue: true };
+    return async (call) =>
+      found?.session
+        .send('Runtime.evaluate', { expression: `pageScript.${call}`, ...options })
+        .then(scriptValue)
+        .catch(() => undefined);
   }
 
   private applyCaret(session: ProtocolSession, contextId: number): void {
@@ -116,12 +120,12 @@ export class ViewFrames extends Emitter<FrameEvents> {
       }
       child.post('Runtime.runIfWaitingForDebugger');
     });
-    const contexts = new Map<number, string>();
+    const contexts: ReturnType<typeof this.contexts.get> = new Map();
     this.contexts.set(session, contexts);
     session.onEnd(() => this.contexts.delete(session));
-    session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
+    session.on('Runtime.executionContextCreated', ({ context: { id, uniqueId, name, auxData } }) => {
       if (name !== WORLD) return;
-      contexts.set(id, auxData.frameId);
+      contexts.set(id, { frameId: auxData.frameId, uniqueContextId: uniqueId });
       if (this.caretShown) this.applyCaret(session, id);
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => contexts.delete(executionContextId));
@@ -169,6 +173,8 @@ export class ViewFrames extends Emitter<FrameEvents> {
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: `${frameScript}\npageScript.start();`,
         worldName: WORLD,
+        // A frame without an address of its own already has its document.
+        runImmediately: true,
       }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: `(() => { ${clipboardScript}\npageScript.announceClipboardWrites(); pageScript.announceForms(); })();`,
