@@ -45,6 +45,27 @@ export interface EditSaveResult {
   skipped?: true;
 }
 
+/**
+ * A change of one of the file's elements, which is named by its number in the file's order. The `html` is in the file's
+ * encoding: a character for each byte, except in UTF-16.
+ */
+export type FileChange = { element: number } & (
+  | { attribute: string; html: string }
+  /** Of the `count` pieces of its content, some are replaced. Each child, each word and each space is a piece. */
+  | { count: number; from: number; to: number; html: string }
+);
+
+/** What the user has changed since the page has read its file. */
+export interface FileChanges {
+  /** The file as it was then, in Base64. */
+  source: string;
+  /** Of all its elements, to find out whether the host counts them in the same way. */
+  names: string;
+  changes: FileChange[];
+  /** The page's number of unsaved changes. */
+  unsaved: number;
+}
+
 /** A picked element. Of the kind "none" when the click hit no text. */
 export interface EditElementSelection {
   /** Finds the element again in its page. */

@@ -12,11 +12,14 @@ export class Emitter<Events> implements EventSource<Events> {
     return () => void subscriptions.delete(subscription);
   }
 
+  /** Returns whether anybody listens. */
   protected emit<Name extends keyof Events>(
     name: Name,
     ...[event]: Events[Name] extends undefined ? [] : [Events[Name]]
-  ): void {
-    for (const { listener } of [...(this.listeners.get(name) ?? [])]) guarded(() => listener(event as never));
+  ): boolean {
+    const subscriptions = [...(this.listeners.get(name) ?? [])];
+    for (const { listener } of subscriptions) guarded(() => listener(event as never));
+    return subscriptions.length > 0;
   }
 }
 

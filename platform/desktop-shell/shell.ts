@@ -306,11 +306,18 @@ export interface PageChannel {
 // ------------------------------------------------------------------------------------------------------- page views
 
 export interface PageViewEvents {
+  /** The page is about to load another document, for any reason, including redirects. If this is prevented, it stays. */
+  'will-navigate': Preventable & { url: string };
   /**
-   * The page is about to load another document, for any reason, including redirects. If this is prevented, it stays.
-   * `losesText`: the page has asked to warn its user, who has clicked on a link, that text would be lost.
+   * A link, a form or a script of the page leads away, and the page asks its user whether to leave. It waits, with all that
+   * it would send, until `answer` is called. Steps of the host are not asked about.
    */
-  'will-navigate': Preventable & { url: string; losesText: boolean };
+  'leave-asked': { answer(leave: boolean): void };
+  /**
+   * The page asks its user by `confirm()`, or by `prompt()` with a text to begin with. It waits until `answer` is called:
+   * null is "Cancel", and a text the user's answer to `prompt()`. `byUser`: the user has just pressed something in the page.
+   */
+  'question-asked': { text: string; input: string | null; byUser: boolean; answer(input: string | null): void };
   /**
    * The page or one of its frames is about to read a local file: as a frame, an image, a script or in any other way
    * than the page's own navigation. Held back, that one request fails.
@@ -326,22 +333,8 @@ export interface PageViewEvents {
   'did-stop-loading': undefined;
   'page-title-set': { title: string };
   'dom-ready': undefined;
-  /** The user has typed, pasted, chosen or dragged something in the page. Scrolling and selecting text is no drag. */
+  /** The user has typed or pasted something into the page, or has given it a file. */
   'text-entered': undefined;
-  /**
-   * Comes after "text-entered" when no field of the page holds what the user has entered: it is a drawing, or the text of
-   * an editor that draws it itself.
-   */
-  'drawing-changed': undefined;
-  /**
-   * Comes after "text-entered" when the user would miss the text after "back" and "forward": it is in an editor, in a text
-   * area, or in several fields.
-   */
-  'form-text-entered': undefined;
-  /** "Back" or "forward" has led to a page whose fields get back what the user had entered. Comes after "did-navigate". */
-  'text-restored': undefined;
-  /** A script of the page sends data to a server, also through a web socket. */
-  'server-called': undefined;
   /**
    * The page has asked for a new window after somebody has used it, and the browser allows it. A view never gets one. Unless
    * this is prevented, the page goes to the address itself.
@@ -358,13 +351,8 @@ export interface PageViewEvents {
   'download-refused': { url: string };
   /** After a click of the user, the page wanted to print. A view has no printer. */
   'print-refused': undefined;
-  /**
-   * The page has told this to somebody who is using it, or asked them, in a box that a view doesn't show. A question is
-   * answered with no.
-   */
-  alerted: { text: string; isQuestion: boolean };
-  /** A script wanted to close the page's window, mostly because its task is done. A view stays open. */
-  'close-refused': undefined;
+  /** The page has told this to somebody who is using it, in a box that a view doesn't show. */
+  alerted: { text: string };
   destroyed: undefined;
 }
 
@@ -404,6 +392,11 @@ export interface PageView extends EventSource<PageViewEvents> {
   canGoForward(): boolean;
   /** Whether the page is a server's answer to a sent form, which a reload would send again. */
   isFormAnswer(): boolean;
+  /**
+   * Whether the page would ask its user before it is left, as it does in every browser while it holds text that is not saved.
+   * Never when the user has pressed nothing in it, or when it does not answer.
+   */
+  asksToStay(): Promise<boolean>;
   /**
    * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
    * address has the name "DownloadError".
@@ -482,6 +475,8 @@ export interface OpenResult {
 export interface Dialogs {
   /** Resolves to the index of the chosen button; closing the box gives `cancelButton`. */
   showMessage(options: MessageBoxOptions): Promise<number>;
+  /** Asks for one line of text. Null when the user cancels, as with the second button. */
+  askText(options: { title: string; message: string; text: string; buttons: [string, string] }): Promise<string | null>;
   showError(title: string, text: string): void;
   openFiles(options: { title?: string; filters?: FileFilter[]; multiple?: boolean }): Promise<OpenResult>;
   openFolder(options: { title?: string; canCreate?: boolean }): Promise<OpenResult>;

@@ -48,14 +48,10 @@ export interface BrowserEventPayloads {
   /** The user wanted to download anything else from the page. */
   'download-refused': { url: string };
   'print-refused': NoPayload;
-  /** The page says this to the user, for example what is missing in a form, or asks a question that is answered with no. */
-  'page-alerted': { text: string; isQuestion: boolean };
-  /** The page wanted to close its window, for example after a sign-in. */
-  'close-refused': NoPayload;
+  /** The page says this to the user, for example what is missing in a form. */
+  'page-alerted': { text: string };
   /** What the page wanted in a new window has got a tab of its own; null at the limit of tabs. */
   'new-window': { newTabId: string | null; inFront: boolean };
-  /** The user has clicked on a link to this address. The page has stayed, because it has text that would be lost. */
-  'leave-wanted': { url: string };
   'render-process-gone': { reason: string; exitCode: number };
   /** The tab's view has ended with its browser. The main page makes a new one in its place. */
   'view-needed': NoPayload;

@@ -52,10 +52,8 @@ export interface BrowserTabActions {
   >;
   'browser:registerWebView': Scoped<{ tabId: string; webContentsId: number }>;
   'browser:closeTab': Scoped<{ tabId: string }>;
-  /** Whether the user would lose text with this tab, with the tabs of this session, or with all tabs of all workspaces. */
+  /** Whether a page asks its user to stay: the one of this tab, one of this session, or any of all workspaces. */
   'browser:holdsUnsentText': Request<{ tabId?: string; sessionId?: string }, { holdsText: boolean }>;
-  /** Whether the user has written into a form or an editor of the tab's page, and not only into a search or a filter. */
-  'browser:holdsFormText': Request<{ tabId: string }, { holdsText: boolean }>;
   'browser:switchTab': Scoped<{ tabId: string }>;
   'browser:listTabs': ScopeOnly<(BrowserTabSummary & { runtimeId: string })[]>;
   'browser:ensureAiTab': ScopeOnly<{ tabId: string }>;

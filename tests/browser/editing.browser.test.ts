@@ -58,7 +58,7 @@ it('saves everything that is typed into a page, and never overwrites a change fr
   await button('编辑').waitFor();
   const edited = pageOf('first').replace(
     /<p.*<\/p>/,
-    `<p style="margin: 0px; height: 60px; font-size: 12px; letter-spacing: 6px;">${typed}</p>`,
+    `<p style="margin: 0; height: 60px; font-size: 12px; letter-spacing: 6px;">${typed}</p>`,
   );
   expect(saved()).toBe(edited);
 

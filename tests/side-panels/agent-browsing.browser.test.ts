@@ -123,17 +123,17 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
   await expect.poll(() => agent.use('snapshot'), { interval: 500 }).toContain('button "Send"');
   await agent.submit('after the pause', PANEL_WIDTH);
 
-  // The agent learns of the user's text before it replaces the page, and then decides.
-  await panel.tabView.click({ position: { x: 100, y: 44 } });
-  await page.keyboard.type('Ad');
-  const click = { ref: 'e1' };
-  await expect.poll(() => agent.use('click', click), { interval: 500 }).toContain('The user has typed');
-  await expect.poll(() => agent.use('click', click), { interval: 1000 }).not.toContain('The user has typed');
-  await page.keyboard.type('a');
+  // A page that warns of lost text keeps what the user has typed, also when the agent clicks on a link.
+  await agent.use('navigate', { url: `${site.url}/wiki` });
+  await panel.shows('Wiki');
+  await panel.tabView.click();
+  await page.keyboard.type('Half a letter');
   const next = { url: `${site.url}/next` };
-  await expect.poll(() => agent.use('navigate', next), { interval: 500 }).toContain('The user has typed');
+  await expect.poll(() => agent.use('navigate', next), { interval: 500 }).toContain('The user has unsaved text');
+  const ref = /link "Home" \[ref=(\w+)]/.exec(await agent.use('snapshot'))?.[1];
+  expect(await agent.use('click', { ref })).toContain('The page has not been left');
   expect(site.visited).not.toContain('/next');
-  await expect.poll(() => agent.use('navigate', next), { interval: 1000 }).toContain('/next"');
+  expect(site.visited).not.toContain('/one');
 });
 
 it('opens its pages behind the one into which the user is typing', async () => {

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Locator } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
@@ -187,29 +187,25 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
 it('asks before a link leads away from a page that warns of lost text', async () => {
   const { page, panel, site } = await userInField('/wiki', 'Wiki');
   await page.keyboard.type('Half a letter');
-  const question = page.getByRole('dialog', { name: '放弃已填写的内容？' });
   const follow = () => panel.tabView.click({ position: { x: 20, y: 10 } });
   await follow();
-  await question.getByRole('button', { name: '继续填写' }).click();
-  await question.waitFor({ state: 'detached' });
+  await answerBox(page, '取消');
   expect(site.visited).not.toContain('/one');
   await follow();
-  await question.getByRole('button', { name: '放弃' }).click();
+  await answerBox(page, '放弃并继续');
   await panel.shows('Page one');
 });
 
-it('sends no order twice when its site answers while the user is asked about a reload', async () => {
-  const { page, panel, site } = await userInField('/order', 'Order');
+it('sends no order twice when its site answers just after the key for a reload', async () => {
+  const { page, panel, site, view } = await userInField('/order', 'Order');
   await page.keyboard.type('Two tickets');
   await page.keyboard.press('Enter');
   await expect.poll(() => site.visited).toContain('/ordered');
+  // The page would get the key first, which has no document that could answer it.
+  await view.editor.click();
   await page.keyboard.press('F5');
-  const discard = page.getByRole('dialog', { name: '放弃已填写的内容？' }).getByRole('button', { name: '放弃' });
-  await discard.waitFor();
   site.answerOrder();
   await panel.shows('Ordered');
-  await discard.click();
-  await discard.waitFor({ state: 'detached' });
   await panel.button('刷新').click();
   await page.getByRole('dialog', { name: '再次提交表单？' }).waitFor();
   expect(site.visited.filter((path) => path === '/ordered')).toHaveLength(1);
@@ -470,9 +466,7 @@ it('whatever would end a page asks first while it holds text of the user that it
 
   for (const close of [() => page.keyboard.press('Control+q'), () => program.send('window:close')]) {
     await close();
-    const question = await until('the question', () => page.context().pages()[1]);
-    await question.getByRole('button', { name: '取消' }).click();
-    await until('the question to close', () => page.context().pages().length === 1);
+    await answerBox(page, '取消');
   }
 
   await panel.tabView.click();
@@ -539,6 +533,13 @@ it('the host shows its own view over the panel, but only while the session shows
   await panel.button('关闭面板').click();
   await hostView.waitFor({ state: 'detached' });
 });
+
+/** Presses a button in the message box that the program shows. */
+async function answerBox(page: Page, button: string): Promise<void> {
+  const box = await until('the message box', () => page.context().pages()[1]);
+  await box.getByRole('button', { name: button }).click();
+  await until('the message box to close', () => page.context().pages().length === 1);
+}
 
 /** A user who has clicked into the field of a page in the panel. */
 async function userInField(path: string, title: string) {

@@ -31,10 +31,11 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const coordinator = new BrowserAutomationCoordinator();
   const isRunning = (sessionId: string) =>
     server.events.activityStore.snapshot().some(({ runningSessionIds }) => runningSessionIds.includes(sessionId));
+  const questions = { dialogs: shell.dialogs, mayDiscardInput: () => closePolicy.askToDiscardInput() };
   const createViewManager = (identity: RuntimeIdentity) => {
     const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
     const surface = isNative ? new WebContentsViewSurface(shell.views, log) : new WebviewSurface();
-    return new BrowserViewManager(identity, { surface, coordinator, views: shell.views, isRunning, log });
+    return new BrowserViewManager(identity, { surface, coordinator, views: shell.views, questions, isRunning, log });
   };
   const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
   const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);
@@ -51,13 +52,13 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
       window.page.on(end, () => unsavedBoards.forgetEditors());
     }
   });
-  closePolicy.addTypedTextSource({
-    holdsText: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.holdsUnsentText()),
-    async forgetSentText() {
-      await editModeController.saveLastEdits();
-      await Promise.all(browserRuntimeRegistry.list().map(({ viewManager }) => viewManager.forgetSentText()));
-    },
-  });
+  const holdsUnsentText = async (where?: { tabId?: string; sessionId?: string }) => {
+    // A page that is edited asks to stay only for what can't be saved.
+    await editModeController.saveLastEdits();
+    const answers = browserRuntimeRegistry.list().map(({ viewManager }) => viewManager.asksToStay(where));
+    return (await Promise.all(answers)).includes(true);
+  };
+  closePolicy.addInputSource(() => holdsUnsentText());
   closePolicy.addWebPages({
     holdAgentWork: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.holdsAgentWork()),
   });
@@ -87,6 +88,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     service,
     gateway: browserAutomationGateway,
     awayFolderOf,
+    holdsUnsentText,
     saveLastEdits: (tabKey) => editModeController.saveLastEdits(tabKey),
     views: shell.views,
     log,

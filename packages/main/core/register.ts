@@ -112,7 +112,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
   actions.on('window:setDictating', ({ params }) => {
     dictating = params.dictating;
   });
-  closePolicy.addTypedTextSource({ holdsText: () => dictating });
+  closePolicy.addInputSource(() => dictating);
   mainWindow.onCreated(({ page }) => {
     for (const end of ['navigation-started', 'process-gone', 'destroyed'] as const) {
       page.on(end, () => {

@@ -49,7 +49,6 @@ interface WindowEvents {
   'browser:open-url-in-tab': OpenTarget;
   'browser:command': { action: 'navigate' | 'goBack' | 'goForward' | 'reload'; url?: string };
   'browser:focus-address': undefined;
-  'browser:leave': { tabId: string; url: string };
   'panel-resize:start': undefined;
   'panel-resize:end': undefined;
 }

@@ -69,10 +69,6 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     void focusPageAfter();
   }
 
-  useWindowEvent('browser:leave', ({ tabId, url }) => {
-    if (tabId === activeBrowserTabId) void command('navigate', url);
-  });
-
   const ask = useQuestion();
   async function reload(): Promise<void> {
     const sendAgain = {

@@ -88,10 +88,8 @@ test('a local file that a page links to for download opens beside it, and the us
   expect(document.querySelector('.hud-toast')?.textContent).toContain('不能下载文件');
   panel.emit('print-refused', 'tab', {});
   expect(document.querySelector('.hud-toast')?.textContent).toContain('不能打印');
-  panel.emit('page-alerted', 'tab', { text: '证件号码应为 18 位', isQuestion: false });
+  panel.emit('page-alerted', 'tab', { text: '证件号码应为 18 位' });
   expect(document.querySelector('.hud-toast')?.textContent).toBe('网页提示：证件号码应为 18 位');
-  panel.emit('page-alerted', 'tab', { text: '确认提交？', isQuestion: true });
-  expect(document.querySelector('.hud-toast')?.textContent).toContain('“确认提交？”，这里不能回答');
   panel.emit('file-saved', 'tab', { path: '/home/user/Downloads/a.csv' });
   expect(document.querySelector('.hud-toast')?.textContent).toContain('/home/user/Downloads/a.csv');
 });

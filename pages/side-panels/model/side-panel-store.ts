@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { fileUrlToPath, relativeToRoot } from '../../shell/base/local-paths.ts';
 import { i18n } from '../../shell/base/translation.ts';
-import { dispatchWindowEvent, type OpenTarget } from '../../shell/base/window-events.ts';
+import type { OpenTarget } from '../../shell/base/window-events.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { createdTab, type PanelTab, tabsAfter, withKnownErrors } from './browser/panel-tabs.ts';
@@ -153,13 +153,10 @@ export class SidePanelStore {
 
     if (event.type === 'download-refused' && own) this.answerDownload(event.payload.url);
     if (event.type === 'new-window' && own) this.showNewWindow(event.payload);
-    if (event.type === 'leave-wanted' && own) dispatchWindowEvent('browser:leave', { tabId, ...event.payload });
     if (event.type === 'print-refused' && own) showHudToast(i18n.t('halden.browser.printRefused'));
     if (event.type === 'page-alerted' && own) {
-      const key = event.payload.isQuestion ? 'halden.browser.pageAsks' : 'halden.browser.pageSays';
-      showHudToast(i18n.t(key, event.payload), ALERT_VISIBLE_MS);
+      showHudToast(i18n.t('halden.browser.pageSays', event.payload), ALERT_VISIBLE_MS);
     }
-    if (event.type === 'close-refused' && own) showHudToast(i18n.t('halden.browser.closeRefused'));
     if (event.type === 'file-saved' && own) showHudToast(i18n.t('halden.browser.fileSaved', event.payload));
     if (event.type === 'tab-session-bound') {
       if (own && event.payload.isActive) this.showAgentTab(tabId);

@@ -5,6 +5,8 @@ export interface MessageContent {
   kind: 'information' | 'warning' | 'error';
   message: string;
   detail: string;
+  /** The text to begin with, when the box asks for one. */
+  input: string | null;
   buttons: string[];
   defaultButton: number;
 }
@@ -61,7 +63,8 @@ export type Verdict = { paths: string[] } | { enter: string } | Refusal;
 
 export interface DialogCalls {
   fitDialog(height: number): void;
-  pressButton(index: number): void;
+  /** `input` is "" in a box that asks for no text. */
+  pressButton(press: { index: number; input: string }): void;
   cancelDialog(nothing: null): void;
   listFolder(place: NameInFolder): FolderListing | Refusal;
   createFolder(place: NameInFolder): FolderListing | Refusal;

@@ -52,8 +52,13 @@ export class DialogWindows implements Dialogs {
     });
   }
 
-  showMessage(options: MessageBoxOptions): Promise<number> {
-    return this.showBox(options, options.kind);
+  async showMessage(options: MessageBoxOptions): Promise<number> {
+    return (await this.showBox(options, options.kind)).index;
+  }
+
+  async askText({ text, ...options }: Parameters<Dialogs['askText']>[0]): Promise<string | null> {
+    const { index, input } = await this.showBox({ ...options, cancelButton: 1 }, 'information', text);
+    return index === 0 ? input : null;
   }
 
   /** An error that repeats itself would fill the screen with boxes, so one waits for the user and the terminal gets all. */
@@ -85,23 +90,27 @@ export class DialogWindows implements Dialogs {
     return filePath ? { canceled: false, filePath } : { canceled: true };
   }
 
-  private async showBox(options: Omit<MessageBoxOptions, 'kind'>, kind: MessageContent['kind']): Promise<number> {
+  private async showBox(
+    options: Omit<MessageBoxOptions, 'kind'>,
+    kind: MessageContent['kind'],
+    input: string | null = null,
+  ): Promise<{ index: number; input: string }> {
     const { title, message, detail = '', buttons, defaultButton = 0, cancelButton = 0 } = options;
     const parent = options.window && this.windows.find(options.window.id);
     const area = (await parent?.bounds()) ?? this.windows.displays()[0]?.workArea;
-    if (parent?.isDestroyed()) return cancelButton;
-    const content: MessageContent = { type: 'message', kind, message, detail, buttons, defaultButton };
+    let pressed = { index: cancelButton, input: '' };
+    if (parent?.isDestroyed()) return pressed;
+    const content: MessageContent = { type: 'message', kind, message, detail, input, buttons, defaultButton };
     const position = area && centredIn(area, MESSAGE_SIZE);
     const box = this.open({ ...MESSAGE_SIZE, title, position }, content, parent);
 
-    let pressed = cancelButton;
     box.page.link.serve({
       fitDialog: (height) => {
         box.setSize(MESSAGE_SIZE.width, height);
         if (area) box.move(centredIn(area, box.getSize()));
       },
-      pressButton: (index) => {
-        pressed = index;
+      pressButton: (press) => {
+        pressed = press;
         box.destroy();
       },
     });

@@ -81,6 +81,20 @@ test('a page’s yes/no box holds the page until the user has answered, in the p
   expect(await page.inputValue('#field')).toBe('on');
 });
 
+test.each<[string, (dialog: Page) => Promise<unknown>, string | null]>([
+  ['Enter in the line', (dialog) => last(dialog.keyboard.press('Enter')), 'Li'],
+  ['the first button', (dialog) => press(dialog, '确定'), 'Li'],
+  ['the second button', (dialog) => press(dialog, '取消'), null],
+  ['Escape', (dialog) => last(dialog.keyboard.press('Escape')), null],
+])('a question for a text is answered by %s; typing replaces the text that it begins with', async (_, act, answer) => {
+  const asked = dialogs.askText({ title: 'shop.example', message: 'Name?', text: 'Ann', buttons: ['确定', '取消'] });
+  const dialog = await running.nextDialog();
+  expect(await dialog.getByRole('textbox', { name: 'Name?' }).inputValue()).toBe('Ann');
+  await dialog.keyboard.type('Li');
+  await act(dialog);
+  expect(await asked).toBe(answer);
+});
+
 test('an error that repeats itself shows one box', async () => {
   const printed = vi.spyOn(console, 'error').mockImplementation(() => {});
   for (const text of ['first', 'second']) dialogs.showError('程序异常', text);

@@ -29,10 +29,13 @@ export function start(settings: {
   return link;
 }
 
-function drawMessageBox({ kind, message, detail, buttons, defaultButton }: MessageContent, link: HostLink): void {
+function drawMessageBox(content: MessageContent, link: HostLink): void {
+  const { kind, message, detail, input, buttons, defaultButton } = content;
+  const field = draw('input', { className: 'field', ariaLabel: message, value: input ?? '' });
+  field.addEventListener('keydown', ({ key, isComposing }) => key === 'Enter' && !isComposing && main[0]?.click());
   const drawn = buttons.map((label, index) => {
     const className = index === defaultButton ? 'button main' : 'button';
-    return draw('button', { className, onclick: () => link.tell('pressButton', index) }, label);
+    return draw('button', { className, onclick: () => link.tell('pressButton', { index, input: field.value }) }, label);
   });
   const main = drawn.splice(defaultButton, 1);
   const box = draw(
@@ -40,10 +43,12 @@ function drawMessageBox({ kind, message, detail, buttons, defaultButton }: Messa
     { className: 'message-box', role: 'alertdialog', ariaLabel: message },
     icon(kind),
     draw('div', { className: 'text' }, draw('h1', {}, message), detail !== '' && draw('p', {}, detail)),
+    input !== null && field,
     draw('div', { className: 'actions' }, ...drawn, ...main),
   );
   document.body.append(box);
-  main[0]?.focus();
+  if (input === null) main[0]?.focus();
+  else field.select();
   // Observed and not measured once: the window may not have its width yet.
   new ResizeObserver(() => link.tell('fitDialog', box.offsetHeight)).observe(box);
 }

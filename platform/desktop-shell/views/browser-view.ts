@@ -6,6 +6,7 @@ import { reportFailure } from '../report-failure.ts';
 import type { CapturedImage, PageView, PageViewEvents, Preventable, WindowOpener, WindowRequest } from '../shell.ts';
 import { ViewDebugger } from './debugger-channel.ts';
 import { NewWindows } from './new-windows.ts';
+import { PageQuestions } from './page-questions.ts';
 import type { Gate, Gates } from './view-browser.ts';
 import type { ViewEffect } from './view-calls.ts';
 import { type DownloadFolders, ViewDownloads } from './view-downloads.ts';
@@ -16,8 +17,6 @@ import { ViewWindow } from './view-window.ts';
 
 /** How the browser says that a script's page has left or died before the script was done. */
 const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
-/** The browser closes only windows that a page has opened. It tells others with this warning. */
-const CLOSE_REFUSED = /^Scripts may close only/;
 /** The positions of width and height in a PNG file. */
 const PNG_WIDTH_AT = 16;
 const PNG_HEIGHT_AT = 20;
@@ -33,6 +32,7 @@ interface ViewPage {
   target: PageTarget;
   window: ViewWindow;
   navigation: ViewNavigation;
+  questions: PageQuestions;
   screen: ViewScreen;
   newWindows: NewWindows;
 }
@@ -92,6 +92,12 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
 
   isFormAnswer(): boolean {
     return this.navigation?.isFormAnswer === true;
+  }
+
+  async asksToStay(): Promise<boolean> {
+    // A view that was closed meanwhile, or could not be made, holds nothing.
+    const page = await this.page.catch(() => null);
+    return !this.destroyed && page !== null && page.questions.asksToStay();
   }
 
   async loadUrl(url: string, opener?: WindowOpener): Promise<void> {
@@ -174,23 +180,11 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   private async open(): Promise<ViewPage> {
-    let hasWarned = false;
-    const { target, gates } = await this.needs.openPage(({ url, method }) => {
-      const losesText = hasWarned && method === 'GET';
-      hasWarned = false;
-      return this.isAllowed('will-navigate', { url, losesText });
-    });
+    const { target, gates } = await this.needs.openPage(({ url }) => this.isAllowed('will-navigate', { url }));
     const { session } = target;
     session.onEnd(() => this.endWithBrowser());
-    // There may be no user to answer: accept notices, refuse questions, and always allow leaving a page.
     session.on('Page.javascriptDialogOpening', ({ type, message }) => {
-      session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
-      hasWarned = type === 'beforeunload' && this.navigation?.isLeavingByItself() === true;
-      if (type === 'beforeunload' || !this.navigation?.isBeingUsed()) return;
-      this.emit('alerted', { text: message, isQuestion: type !== 'alert' });
-    });
-    session.on('Log.entryAdded', ({ entry: { text } }) => {
-      if (CLOSE_REFUSED.test(text) && !this.destroyed) this.emit('close-refused');
+      if (type === 'alert' && this.navigation?.isBeingUsed()) this.emit('alerted', { text: message });
     });
     const window = new ViewWindow(target);
     const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', { url }));
@@ -205,37 +199,30 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     downloads.on('file-saved', (file) => this.destroyed || this.emit('file-saved', file));
     const screen = new ViewScreen({ target, window, frames, ...this.needs });
     screen.on('effect', (effect) => this.emit('effect', effect));
-    screen.on('drawing-changed', () => this.emit('drawing-changed'));
-    screen.on('form-text-entered', () => this.emit('form-text-entered'));
+    screen.on('text-entered', () => this.emit('text-entered'));
     screen.on('print-refused', () => this.emit('print-refused'));
+    const questions = new PageQuestions({
+      target,
+      frames,
+      screen,
+      ask: (name, question) => !this.destroyed && this.emit(name, ...([question] as never)),
+    });
     await Promise.all([
       frames.setUp(),
-      // Needed only for the reasons of failed loads, and to know what a page sends.
+      // Needed only for the reasons of failed loads, and to know what a page was requested with.
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       screen.setUp(),
-      session.send('Log.enable'),
     ]);
-    const navigation = new ViewNavigation(target, (name, event) => {
-      if (name === 'did-navigate') screen.forgetUserAct();
+    const navigation = new ViewNavigation(target, questions, (name, event) => {
       // The compiler cannot see that name and event still belong together.
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });
     screen.on('used', () => navigation.noteUse());
-    screen.on('text-entered', () => {
-      navigation.noteText();
-      this.emit('text-entered');
-    });
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
-    const tellCall = () => this.destroyed || this.emit('server-called');
-    session.on('Network.requestWillBeSent', ({ type, request: { method } }) => {
-      // What a page only reads, such as the free dates for its next step, is no sign that it has sent a text.
-      if ((type === 'Fetch' || type === 'XHR') && method !== 'GET') tellCall();
-    });
-    session.on('Network.webSocketFrameSent', tellCall);
     this.navigation = navigation;
     const mayLead = (request: WindowRequest) => this.isAllowed('new-window', request);
     const newWindows = new NewWindows({ target, gates, frames, screen, navigation, mayLead });
-    return { target, window, navigation, screen, newWindows };
+    return { target, window, navigation, questions, screen, newWindows };
   }
 
   /** The kernel ends the whole browser when the memory runs out. To the listeners that is a crash of each page. */

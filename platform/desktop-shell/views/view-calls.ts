@@ -51,16 +51,7 @@ export interface FieldChoice {
   final: boolean;
 }
 
-export type FrameReport =
-  | { popup: FieldPopup }
-  | { copied: ClipboardContent }
-  | { playing: true }
-  | { printing: true }
-  /**
-   * The user has chosen something in a field, has changed something that no field of the page shows, or has written into a
-   * form or an editor and not only into a search.
-   */
-  | { changed: 'field' | 'drawing' | 'form' };
+export type FrameReport = { popup: FieldPopup } | { copied: ClipboardContent } | { playing: true } | { printing: true };
 
 export type ViewInput =
   /** At the coordinates of the view's element. */

@@ -79,14 +79,26 @@ export class ViewFrames extends Emitter<FrameEvents> {
   }
 
   /** After a Tab or a key for a reload: whether the page has used it for something of its own. */
-  async hasHandledKey(): Promise<boolean> {
-    const expression = 'pageScript.takeHandledKey()';
+  hasHandledKey(): Promise<boolean> {
+    return this.isTrueInAny('pageScript.takeHandledKey()');
+  }
+
+  /** Whether one of the documents would warn its user before it is left. After `limitMs`, a script that still runs is ended. */
+  asksToStay(limitMs: number): Promise<boolean> {
+    return this.isTrueInAny('pageScript.asksToStay()', limitMs);
+  }
+
+  private isTrueInAny(expression: string, timeout?: number): Promise<boolean> {
     const answers = [...this.contexts].flatMap(([session, ids]) =>
-      Array.from(ids.keys(), (contextId) =>
-        session.send('Runtime.evaluate', { expression, contextId }).then(scriptValue, () => false),
-      ),
+      Array.from(ids.keys(), async (contextId) => {
+        const answer = scriptValue(await session.send('Runtime.evaluate', { expression, contextId, timeout }));
+        if (answer !== true) throw new Error('This document has said no.');
+      }),
     );
-    return (await Promise.all(answers)).includes(true);
+    return Promise.any(answers).then(
+      () => true,
+      () => false,
+    );
   }
 
   /**

@@ -16,27 +16,12 @@ export class ViewHistory {
   /** The entry to which the last reading has led, and all those before it. */
   private currentEntry = 0;
   private readonly reached = new Set<number>();
-  /** The entries whose page was left with input of the user, and the entry that was left last. */
-  private readonly filledIn = new Set<number>();
-  private leftEntry = 0;
 
   constructor(private readonly target: PageTarget) {}
 
   /** Call this when the user or the agent has used the page: where it goes from now on is no accident. */
   noteUse(): void {
     this.movedOn.delete(this.currentEntry);
-  }
-
-  /** Call this before the step to another document. `filledIn`: the user would want the input in this one back. */
-  leave({ filledIn }: { filledIn: boolean }): void {
-    this.leftEntry = this.currentEntry;
-    if (filledIn) this.filledIn.add(this.currentEntry);
-    else this.filledIn.delete(this.currentEntry);
-  }
-
-  /** Whether the last step has led to a page whose fields the browser fills in again. It does not do so at a reload. */
-  bringsInputBack(): boolean {
-    return this.currentEntry !== this.leftEntry && this.filledIn.has(this.currentEntry);
   }
 
   /**

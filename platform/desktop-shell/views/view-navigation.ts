@@ -3,6 +3,7 @@ import { loadError, loadFailureOf } from '../chromium/load-failure.ts';
 import { addressOf, type PageTarget } from '../chromium/page-target.ts';
 import type { PageViewEvents } from '../shell.ts';
 import { askPage } from './page-functions.ts';
+import type { PageQuestions } from './page-questions.ts';
 import { BLANK, ViewHistory } from './view-history.ts';
 
 type Tell = <Name extends keyof PageViewEvents>(name: Name, event: PageViewEvents[Name]) => void;
@@ -23,14 +24,8 @@ export class ViewNavigation {
   private lastUse = 0;
   /** Whether the next place is the one to which the user has gone "back" or "forward". */
   private going = false;
-  /** Whether the host has begun the last load. */
-  private steered = false;
   private documentCount = 0;
-  private request: { id: string; url: string; hasData: boolean; byForm: boolean } | null = null;
-  /** Whether the page has just sent a form. */
-  private sendsForm = false;
-  /** Whether the user has entered anything into the shown document. */
-  private holdsText = false;
+  private request: { id: string; url: string; hasData: boolean } | null = null;
   /** False after a crash and while a document is on its way: the browser then holds every question back. */
   private canAnswer = true;
   private waitingForStop: (() => void)[] = [];
@@ -39,6 +34,7 @@ export class ViewNavigation {
 
   constructor(
     private readonly target: PageTarget,
+    private readonly questions: PageQuestions,
     private readonly tell: Tell,
   ) {
     this.history = new ViewHistory(target);
@@ -62,26 +58,19 @@ export class ViewNavigation {
     this.history.noteUse();
   }
 
-  /** Call this when the user has entered anything into the page. */
-  noteText(): void {
-    this.holdsText = true;
-  }
-
   /** Whether what the page does now can be the effect of a key or a click. */
   isBeingUsed(): boolean {
     return Date.now() - this.lastUse < ACT_LASTS_MS;
   }
 
-  /** Whether the user has clicked on something that leads to another document. Steps of the host are not asked about. */
-  isLeavingByItself(): boolean {
-    return this.isBeingUsed() && !this.steered;
-  }
-
-  async load(url: string, referrer?: string): Promise<void> {
+  async load(url: string): Promise<void> {
     this.noteUse();
-    this.steered = true;
+    this.questions.beginStep();
     await this.endStuckScript();
-    const { errorText, isDownload } = await this.target.session.send('Page.navigate', { url, referrer });
+    const { errorText, isDownload } = await this.target.session
+      .send('Page.navigate', { url })
+      // An address that the browser refuses begins no load.
+      .finally(() => this.questions.endStep());
     // After an aborted load the page may be busy with the next one, which is not ours to wait for.
     if (this.loading && errorText !== 'net::ERR_ABORTED') {
       await new Promise<void>((resolve) => this.waitingForStop.push(resolve));
@@ -97,15 +86,16 @@ export class ViewNavigation {
   async go(direction: 'back' | 'forward'): Promise<void> {
     const entryId = this.history.neighbours[direction];
     if (entryId === undefined) return;
+    this.questions.beginStep();
     await this.endStuckScript();
     this.going = true;
-    this.steered = true;
-    this.target.postBetweenDocuments('Page.navigateToHistoryEntry', { entryId });
+    // This fails when the place has gone from the history.
+    this.target.sendBetweenDocuments('Page.navigateToHistoryEntry', { entryId }).catch(() => this.questions.endStep());
   }
 
   async reload(options?: { ignoreCache: boolean }): Promise<void> {
+    this.questions.beginStep();
     await this.endStuckScript();
-    this.steered = true;
     this.target.postBetweenDocuments('Page.reload', options);
   }
 
@@ -134,15 +124,24 @@ export class ViewNavigation {
     const { session } = this.target;
     const answers = (question: Promise<unknown>) =>
       Promise.race([Promise.allSettled([question]).then(() => true), pause(STUCK_AFTER_MS, false, { ref: false })]);
-    const document = this.documentCount;
+    const [document, request] = [this.documentCount, this.request];
     if (await answers(session.send('Runtime.evaluate', { expression: '0' }))) return;
-    if (this.canAnswer && document === this.documentCount) await answers(session.send('Runtime.terminateExecution'));
+    const hasGoneOn = !this.canAnswer || document !== this.documentCount || request !== this.request;
+    if (hasGoneOn || this.questions.isOpen()) return;
+    session.post('Runtime.terminateExecution');
+    // A step of the page that has waited for the script begins now, and would replace one of the host.
+    await answers(session.send('Runtime.evaluate', { expression: '0' }));
   }
 
   private followDocuments(): void {
     const { id, session } = this.target;
     session.on('Page.frameStartedLoading', ({ frameId }) => frameId === id && this.setLoading(true));
     session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === id && this.setLoading(false));
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId !== id || /SameDocument$/i.test(navigationType)) return;
+      // The next document is requested only after the handlers of "beforeunload", one of which may never end.
+      void this.endStuckScript();
+    });
     session.on('Page.domContentEventFired', () => {
       this.inOrder(() => this.tell('dom-ready', undefined));
       void this.followTitle();
@@ -151,24 +150,12 @@ export class ViewNavigation {
       if (frame.id !== id) return;
       this.documentCount += 1;
       this.canAnswer = true;
+      this.questions.endStep();
       const request = this.request?.id === frame.loaderId ? this.request : null;
       this.isFormAnswer = request?.hasData === true;
-      // After a failure, or an answer without a redirect, the user may have to correct the input and send it again.
-      const isSent = request?.byForm === true && !request.hasData && !frame.unreachableUrl;
-      const filledIn = this.holdsText && !isSent;
-      this.holdsText = false;
-      this.inOrder(() => this.history.leave({ filledIn }));
       // The browser's error page is no place that the user went to.
       this.arrive(addressOf(frame), frame.unreachableUrl ? null : 'did-navigate');
-      this.inOrder(() => {
-        if (!this.history.bringsInputBack()) return;
-        this.holdsText = true;
-        this.tell('text-restored', undefined);
-      });
       this.lastUse = 0;
-    });
-    session.on('Page.frameRequestedNavigation', ({ frameId, reason }) => {
-      if (frameId === id) this.sendsForm = reason.startsWith('formSubmission');
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url, navigationType }) => {
       if (frameId !== id) return;
@@ -182,10 +169,7 @@ export class ViewNavigation {
     const { id, session } = this.target;
     session.on('Network.requestWillBeSent', ({ requestId, frameId, type, request }) => {
       if (frameId !== id || type !== 'Document') return;
-      // A redirect continues the same request.
-      const byForm = this.request?.id === requestId ? this.request.byForm : this.sendsForm;
-      this.sendsForm = false;
-      this.request = { id: requestId, url: request.url, hasData: request.method === 'POST', byForm };
+      this.request = { id: requestId, url: request.url, hasData: request.method === 'POST' };
       this.canAnswer = false;
     });
     session.on('Network.loadingFailed', ({ requestId, errorText }) => {
@@ -224,7 +208,7 @@ export class ViewNavigation {
     this.loading = loading;
     this.inOrder(() => this.tell(loading ? 'did-start-loading' : 'did-stop-loading', undefined));
     if (loading) return;
-    this.steered = false;
+    this.questions.endStep();
     this.stopWaiting();
   }
 

@@ -30,6 +30,8 @@ import type { ViewWindow } from './view-window.ts';
 const FIRST_SIZE = { width: 1280, height: 720 };
 const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
 const SHIFT = 8;
+/** A page is not used by these keys alone. */
+const UNCOUNTED_KEYS = ['Escape', 'Control', 'Shift', 'Alt', 'Meta'];
 /** How long after a click a page may still be making a file that the user has asked for, and how many at once. */
 const EXPORT_LASTS_MS = 60_000;
 const MAX_FILES_AT_ONCE = 5;
@@ -53,13 +55,16 @@ interface ScreenEvents {
   /** The user presses or releases a key or a mouse button in the page, or a program uses it. */
   used: undefined;
   'text-entered': undefined;
-  'drawing-changed': undefined;
-  'form-text-entered': undefined;
   'print-refused': undefined;
 }
 
 /** The side of a view that faces the user: its size, its pictures, mouse and keyboard. */
 export class ViewScreen extends Emitter<ScreenEvents> {
+  /**
+   * Whether the user has pressed anything in the shown document. The browser itself also counts what programs press, and every
+   * script of the host.
+   */
+  isUsedByUser = false;
   private readonly pictures: PictureStream;
   private size: Size = FIRST_SIZE;
   private zoom = 1;
@@ -78,6 +83,11 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   constructor(private readonly needs: ScreenNeeds) {
     super();
     this.pictures = new PictureStream(needs.target.session);
+    needs.target.session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== needs.target.id) return;
+      this.isUsedByUser = false;
+      this.lastUserAct = 0;
+    });
     needs.frames.on('report', ({ report, from }) => this.hear(report, from));
     needs.frames.on('file-chooser', (chooser) => void this.answerFileChooser(chooser));
   }
@@ -112,6 +122,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
 
   send(input: ViewInput): void {
     this.pictures.raiseRate();
+    this.isUsedByUser ||= isPress(input);
     if ('mouse' in input) {
       this.sendMouse(input.mouse);
       return;
@@ -149,11 +160,6 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   endUserAct(): void {
     this.lastUserAct = 0;
     this.emit('used');
-  }
-
-  /** Call this when another document is shown, which the user has not used yet. */
-  forgetUserAct(): void {
-    this.lastUserAct = 0;
   }
 
   /** Whether a file that the page has made can be what the user has asked for. */
@@ -219,13 +225,13 @@ export class ViewScreen extends Emitter<ScreenEvents> {
     await fillClipboard(target, content);
   }
 
-  private noteUserAct(): void {
+  noteUserAct(): void {
     this.lastUserAct = Date.now();
     this.filesSinceAct = 0;
     this.emit('used');
   }
 
-  private isUserActing(): boolean {
+  isUserActing(): boolean {
     return Date.now() - this.lastUserAct < ACT_LASTS_MS;
   }
 
@@ -279,10 +285,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       copiedTexts.set(client, report.copied.text);
       this.emit('effect', report);
     } else if ('printing' in report) this.emit('print-refused');
-    else if ('changed' in report) {
-      this.emit(report.changed === 'form' ? 'form-text-entered' : 'text-entered');
-      if (report.changed === 'drawing') this.emit('drawing-changed');
-    } else this.showPopup(report.popup, from);
+    else this.showPopup(report.popup, from);
   }
 
   /** The browser's own pop-up is a window that no picture shows. It is closed, and the app's page opens its own. */
@@ -298,6 +301,13 @@ export class ViewScreen extends Emitter<ScreenEvents> {
       // The field has gone.
       .catch(() => undefined);
   }
+}
+
+/** Releasing a key is no press, and neither are the keys that a browser does not count. */
+function isPress(input: ViewInput): boolean {
+  if ('mouse' in input) return input.mouse.type === 'mousePressed';
+  if (!('key' in input)) return !('reloadKey' in input);
+  return input.key.type !== 'keyUp' && !UNCOUNTED_KEYS.includes(input.key.key ?? '');
 }
 
 function entersText(input: Exclude<ViewInput, { mouse: MouseInput }>): boolean {

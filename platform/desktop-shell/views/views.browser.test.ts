@@ -284,51 +284,14 @@ test('a page tells whether its reload would send a form again', async () => {
   expect(await reloadAfter(submit('get', '/found'))).toBe('GET');
 });
 
-test('what the user has entered is reported again when back or forward restores it, but not after it was sent', async () => {
+test('what the user has typed is there again when they go back', async () => {
   const { page, view } = await embedView();
-  const events = record(view, 'did-navigate', 'text-restored');
-  const type = async () => {
-    await page.mouse.click(100, 20);
-    await page.keyboard.type('tea');
-    await soon(async () => expect(await view.runScript('field.value')).toBe('tea'));
-  };
-  const go = async (step: () => unknown, value: string | null) => {
-    events.length = 0;
-    await step();
-    await soon(async () => expect([view.isLoading(), events[0]]).toEqual([false, 'did-navigate']));
-    expect(await view.runScript(`document.querySelector('#field')?.value`)).toBe(value);
-    return events.slice(1);
-  };
-  const back = async () => {
-    await soon(() => expect(view.canGoBack()).toBe(true));
-    view.goBack();
-  };
-  await type();
-  expect(await go(() => view.loadUrl(`${origin}/other`), '')).toEqual([]);
-  expect(await go(back, 'tea')).toEqual(['text-restored']);
-  expect(await go(() => view.reload(), '')).toEqual([]);
-  await type();
-  isSiteDown = true;
-  await view.loadUrl(`${origin}/down`).catch(() => undefined);
-  isSiteDown = false;
-  expect(await go(back, 'tea')).toEqual(['text-restored']);
-  // The answer without a redirect may ask for a correction.
-  for (const [path, restored] of [
-    ['/refused', ['text-restored']],
-    ['/stored', []],
-  ] as const) {
-    await view.loadUrl(origin + path);
-    await type();
-    const submit = async () => {
-      await view.runScript(`
-        Object.assign(field.form, { method: 'post', onsubmit: null });
-        field.insertAdjacentHTML('afterend', '<button style="position: fixed; inset: 0">');
-      `);
-      await page.mouse.click(100, 100);
-    };
-    expect(await go(submit, '')).toEqual([]);
-    expect(await go(back, 'tea')).toEqual(restored);
-  }
+  await page.mouse.click(100, 20);
+  await page.keyboard.type('tea');
+  await soon(async () => expect(await view.runScript('field.value')).toBe('tea'));
+  await view.loadUrl(`${origin}/other`);
+  view.goBack();
+  await soon(async () => expect(await view.runScript('[location.pathname, field.value]')).toEqual(['/form', 'tea']));
 });
 
 test('only failures of the page itself are reported, and a request for a password is refused', async () => {
@@ -662,34 +625,12 @@ test('a page that the user lets print is reported', async () => {
   await refused;
 });
 
-test.each([
-  ['tells', 'alert'],
-  ['asks', 'confirm'],
-])('what a page %s its user in a box is reported', async (_, box) => {
+test('what a page tells its user in a box is reported', async () => {
   const { page, view } = await embedView();
   const alerted = nextEvent(view, 'alerted');
-  await view.runScript(`void field.addEventListener('click', () => ${box}('Order now?'))`);
+  await view.runScript(`void field.addEventListener('click', () => alert('Order now?'))`);
   await page.mouse.click(20, 20);
-  expect(await alerted).toEqual({ text: 'Order now?', isQuestion: box === 'confirm' });
-});
-
-test('the host is told when a link leads away from a page that warns of lost text, and can keep the page', async () => {
-  const { page, view } = await embedView();
-  await view.runScript(`{
-    document.body.innerHTML = '<a href="/next" style="position: fixed; inset: 0">' + '<p id="text">';
-    onbeforeunload = (event) => event.preventDefault();
-  }`);
-  const asked: boolean[] = [];
-  view.on('will-navigate', (request) => {
-    asked.push(request.losesText);
-    if (request.losesText) request.preventDefault();
-  });
-  const failed = nextEvent(view, 'did-fail-load');
-  await page.mouse.click(20, 20);
-  expect(await failed).toMatchObject({ code: -3 });
-  expect(await view.runScript('typeof text')).toBe('object');
-  await view.loadUrl(`${origin}/next`);
-  expect(asked).toEqual([true, false]);
+  expect(await alerted).toEqual({ text: 'Order now?' });
 });
 
 test('a page that asks for a passkey or the screen still takes clicks', async () => {
@@ -709,14 +650,6 @@ test('a page that asks for a passkey or the screen still takes clicks', async ()
     await soon(async () => expect(await view.runScript('clicks')).toBe(count));
     await view.runScript('new Promise((done) => setTimeout(done, 500))');
   }
-});
-
-test('a page that wants to close its window is reported, and stays', async () => {
-  const view = await openView();
-  const refused = nextEvent(view, 'close-refused');
-  await view.runScript('close()');
-  await refused;
-  expect(await view.runScript('document.title')).toBe('表单');
 });
 
 test("a program's click right after one of the user opens no dialog", async () => {

@@ -75,11 +75,9 @@ export function registerEditActions(actions: ActionDispatcher, { scopes, control
     if (webContents) await controller.cancelPicker(key, webContents, Boolean(params.exit), Boolean(params.revert));
     else if (params.exit) controller.endSession(key);
   });
-  serve('browser:editApplyStyle', async ({ selector, property, value, ...scope }) => {
-    await controller.applyStyle(editedPage(scope), textOf(selector), property, textOf(value));
-    // Until a save has stored it, a style would be lost with the page like a typed text.
-    requestOf(scope).tab.input.hasUserText = true;
-  });
+  serve('browser:editApplyStyle', ({ selector, property, value, ...scope }) =>
+    controller.applyStyle(editedPage(scope), textOf(selector), property, textOf(value)),
+  );
   serve('browser:editApplyText', ({ selector, value, ...scope }) =>
     controller.applyText(editedPage(scope), textOf(selector), textOf(value)),
   );

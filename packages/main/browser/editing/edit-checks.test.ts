@@ -85,7 +85,7 @@ test('a saved page stays with the colleague who owns it', async () => {
   // Only root can give a file away.
   if (process.getuid?.() === 0) chownSync(filePath, NOBODY, NOBODY);
   const { uid, gid } = statSync(filePath);
-  const session = { filePath, sourceHash: sha256Hex(Buffer.from('old')), hadUserText: false };
+  const session = { filePath, sourceHash: sha256Hex(Buffer.from('old')) };
   await replaceEditedFile(session, Buffer.from('new'));
   expect(readFileSync(filePath, 'utf8')).toBe('new');
   expect(statSync(filePath)).toMatchObject({ uid, gid });
@@ -97,7 +97,7 @@ test('a file whose name is as long as the system allows is saved', async () => {
   onTestFinished(() => rmSync(root, { recursive: true }));
   const filePath = join(root, `${'a'.repeat(250)}.html`);
   writeFileSync(filePath, 'old');
-  const session = { filePath, sourceHash: sha256Hex(Buffer.from('old')), hadUserText: false };
+  const session = { filePath, sourceHash: sha256Hex(Buffer.from('old')) };
   await replaceEditedFile(session, Buffer.from('new'));
   expect(readFileSync(filePath, 'utf8')).toBe('new');
 });

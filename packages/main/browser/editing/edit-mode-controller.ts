@@ -7,9 +7,9 @@ import {
   type EditElementSelection,
   type EditEligibility,
   type EditSaveResult,
+  type FileChanges,
 } from '@velmor/shared/page-editing';
 import type { BrowserTabRecord } from '../tabs/browser-tab.ts';
-import { hasSentText } from '../tabs/sent-text.ts';
 import { checkEditSelector, checkStyle, normalizePickedElement } from './edit-checks.ts';
 import { checkEditEligibility } from './edit-eligibility.ts';
 import { checkUnchanged, type EditSession, replaceEditedFile, sha256Hex } from './edited-file.ts';
@@ -18,11 +18,8 @@ import { callDocument, callEdits, callPicker, type EditedPage, type ElementEdit 
 const RELOAD_TIMEOUT_MS = 10_000;
 /** A page whose script never ends cannot be saved, and must still close. */
 const LAST_SAVE_LIMIT_MS = 5000;
-const BYTE_ORDER_MARK = '\uFEFF';
 
 export const PAGE_NOT_READY = 'Browser page is not ready';
-const UNREADABLE_BYTES =
-  'Some text of the HTML file is not in the encoding of the page, and a save would destroy it. Convert the file to UTF-8 before editing.';
 
 export interface EditRequest {
   /** The runtime and the tab. */
@@ -76,7 +73,7 @@ export class EditModeController {
       if (!eligibility.editable) throw new Error('Only workspace HTML files can be edited');
       if (!this.hasSession(request.key)) {
         const { workspacePath, tab } = request;
-        const session = await openSession(eligibility.filePath, request);
+        const session = await openSession(eligibility.filePath, webContents);
         this.sessions.set(request.key, { ...session, workspacePath, webContents, tab });
         tab.isEdited = true;
         webContents.on('destroyed', () => this.endSession(request.key));
@@ -98,28 +95,16 @@ export class EditModeController {
       if (!exit) return;
       // The panel may close without finishing the element. No save would follow what the user types then.
       await this.finishCurrentElement(webContents).catch(ignorePageFailure);
-      const session = this.sessions.get(key);
-      // Unsaved edits stay in the page, but in no field that `hasSentText` could find.
-      if (session && (await callDocument(webContents, 'isDirty').catch(ignorePageFailure)) === true) {
-        session.tab.input.hasUnsavedEdits = true;
-        session.tab.input.hasUserText = session.hadUserText;
-      }
       this.endSession(key);
     });
   }
 
   /** Writes what the user has changed to the page's file. An automatic save does so only after a change. */
   save(request: EditRequest, manual = true): Promise<EditSaveResult> {
-    const { key, tab, webContents } = request;
-    return this.inTurn(key, async () => {
-      const session = this.sessions.get(key);
+    return this.inTurn(request.key, async () => {
+      const session = this.sessions.get(request.key);
       if (!session) throw new Error(EDIT_FAILURES.sessionExpired);
-      const result = await this.write(session, request, manual);
-      const { typedAt } = tab.input;
-      const isDirty = await callDocument(webContents, 'isDirty').catch(ignorePageFailure);
-      // Only now: whoever asks during the save must hear of the text, and the save may fail.
-      if (isDirty === false && tab.input.typedAt === typedAt) tab.input.hasUserText = session.hadUserText;
-      return result;
+      return this.write(session, request, manual);
     });
   }
 
@@ -170,17 +155,16 @@ export class EditModeController {
   ): Promise<EditSaveResult> {
     const eligibility = await this.eligibility(url, workspacePath);
     if (!eligibility.editable || eligibility.filePath !== session.filePath) throw new Error(EDIT_FAILURES.pageLeft);
-    const source = await readFile(session.filePath);
-    checkUnchanged(session, source);
-    if (!manual && (await callDocument(webContents, 'isDirty').catch(ignorePageFailure)) !== true) {
-      return { sourceHash: session.sourceHash, skipped: true };
-    }
-
-    await giveFile(session, webContents);
-    const sourceHash = await writeDocument(webContents, session, source);
-    session.tab.input.hasUnsavedEdits = false;
+    checkUnchanged(session, await readFile(session.filePath));
+    const changes = (await callDocument(webContents, 'fileChanges', manual)) as FileChanges | null;
+    if (!changes) return { sourceHash: session.sourceHash, skipped: true };
+    // The parser is large, and only a save needs it.
+    const { changedFile } = await import('./changed-file.ts');
+    const content = changedFile(changes);
+    await replaceEditedFile(session, content);
+    const sourceHash = sha256Hex(content);
     if (this.sessions.get(key) === session) this.sessions.set(key, { ...session, sourceHash });
-    await callDocument(webContents, 'noteSave', sourceHash, manual).catch(ignorePageFailure);
+    await callDocument(webContents, 'noteSave', sourceHash, changes.unsaved, manual).catch(ignorePageFailure);
     return { sourceHash };
   }
 
@@ -196,32 +180,26 @@ export class EditModeController {
 }
 
 /** The tab may show an older version than the file holds, which the first save would write over the newer one. */
-async function openSession(filePath: string, { webContents: page, tab }: EditRequest): Promise<EditSession> {
+async function openSession(filePath: string, page: EditedPage): Promise<EditSession> {
   const sourceHash = sha256Hex(await readFile(filePath));
   // A file that was moved here keeps its time of modification.
   const { mtimeMs, ctimeMs } = await stat(filePath);
-  const { loadedAt, savedHash, readHash } = fieldsOf(await callDocument(page, 'describeDocument'));
-  const isCurrent = [savedHash, readHash].includes(sourceHash) || Math.max(mtimeMs, ctimeMs) < Number(loadedAt);
-  if (!isCurrent) {
+  const { loadedAt, fileHash } = fieldsOf(await callDocument(page, 'describeDocument'));
+  if (fileHash !== sourceHash && Math.max(mtimeMs, ctimeMs) >= Number(loadedAt)) {
     // The user is told to reload the page, and the panel asks before it does so.
-    if (tab.holdsUnsentText && !(await hasSentText(page, tab.input))) throw new Error(EDIT_FAILURES.changedOutside);
+    if (await page.asksToStay()) throw new Error(EDIT_FAILURES.changedOutside);
     await reload(page);
   }
-  const session = { filePath, sourceHash, hadUserText: tab.input.hasUserText };
-  // A file that can't be edited gets no session, which leaves the reason on the screen.
-  await giveFile(session, page);
-  return session;
+  return { filePath, sourceHash };
 }
 
 /** Lets the page read the file, unless it has done so in this document. */
 async function giveFile(session: EditSession, page: EditedPage): Promise<void> {
-  const { readHash } = fieldsOf(await callDocument(page, 'describeDocument'));
-  if (readHash === session.sourceHash) return;
+  const { fileHash } = fieldsOf(await callDocument(page, 'describeDocument'));
+  if (fileHash === session.sourceHash) return;
   const source = await readFile(session.filePath);
   checkUnchanged(session, source);
-  if ((await callDocument(page, 'readFile', source.toString('base64'), session.sourceHash)) === false) {
-    throw new Error(UNREADABLE_BYTES);
-  }
+  await callDocument(page, 'readFile', source.toString('base64'), session.sourceHash);
 }
 
 function reload(page: EditedPage): Promise<void> {
@@ -237,22 +215,6 @@ function reload(page: EditedPage): Promise<void> {
     });
     page.reload();
   });
-}
-
-/** Gives the hash of what it has written. */
-async function writeDocument(page: EditedPage, session: EditSession, source: Buffer): Promise<string> {
-  const { content, encoding } = fieldsOf(await callDocument(page, 'serializeDocument'));
-  try {
-    if (typeof content !== 'string' || content === '') throw new Error(EDIT_FAILURES.cannotSerialize);
-    // The byte order mark may be the only declaration of the file's encoding.
-    const hasMark = encoding === 'utf8' && source.toString('utf8', 0, 3) === BYTE_ORDER_MARK;
-    const bytes = Buffer.from(hasMark ? BYTE_ORDER_MARK + content : content, encoding === 'utf8' ? 'utf8' : 'latin1');
-    await replaceEditedFile(session, bytes);
-    return sha256Hex(bytes);
-  } catch (error) {
-    await callDocument(page, 'noteFailedSave').catch(ignorePageFailure);
-    throw error;
-  }
 }
 
 async function edit(page: EditedPage, name: ElementEdit, ...values: unknown[]): Promise<void> {

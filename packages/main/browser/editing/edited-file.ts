@@ -12,8 +12,6 @@ export interface EditSession {
   filePath: string;
   /** The digest of the file when it was last read or written. */
   sourceHash: string;
-  /** The user had typed into the page before, as into a form. No save of the page contains that text. */
-  hadUserText: boolean;
 }
 
 /** Of the bytes: two texts in another encoding can read alike as UTF-8. */

@@ -10,7 +10,6 @@ import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { BrowserTabRecord } from '../tabs/browser-tab.ts';
 import { browserRuntimeId } from '../tabs/runtime-id.ts';
-import { hasSentText } from '../tabs/sent-text.ts';
 import { MAX_TABS } from '../tabs/tab-limit.ts';
 import { testBrowser } from '../testing/test-browser.ts';
 import { registerEditActions } from './edit-actions.ts';
@@ -40,6 +39,9 @@ async function editing(content: string | Buffer) {
   onTestFinished(() => view.destroy());
   await view.loadUrl(pathToFileURL(file).href);
   await view.debugger.attach('1.3');
+  // The view only asks after a press that has come through a window.
+  view.asksToStay = async () =>
+    (await view.runScript(`!dispatchEvent(new Event('beforeunload', { cancelable: true }))`)) === true;
   const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
   const record = new BrowserTabRecord('mine', view.url, false, 'automation');
   const manager = {
@@ -328,7 +330,7 @@ test('what is typed while a save runs is written by the next, and a failed save 
   const afterSerialising = (step: () => unknown) => {
     const spy = vi.spyOn(view, 'runScript').mockImplementation(async (source) => {
       const answer = await runScript(source);
-      if (!source.includes('pageScript.serializeDocument(')) return answer;
+      if (!source.includes('pageScript.fileChanges(')) return answer;
       spy.mockRestore();
       await step();
       return answer;
@@ -351,47 +353,34 @@ test('what is typed while a save runs is written by the next, and a failed save 
   expect(saved()).toBe(documentOf('<p>abc</p>'));
 });
 
-test('what is typed would be lost with the tab until it is saved, and the text of a form also afterwards', async () => {
-  const { file, record, ask, pick, type } = await editing(documentOf('<p>old</p>'));
-  const typeAndSave = async () => {
-    await type('new');
-    record.input.hasUserText = true;
+test('the page asks before it is left until typed texts and chosen styles are saved', async () => {
+  const { file, view, ask, pick, type } = await editing(documentOf('<p>old</p>'));
+  const { selector } = await pick('p');
+  const edits = [() => type('new'), () => ask('ApplyStyle', { selector, property: 'color', value: '#ff0000' })];
+  for (const edit of edits) {
+    expect(await view.asksToStay()).toBe(false);
+    await edit();
+    expect(await view.asksToStay()).toBe(true);
     await ask('AutoSaveHtml');
-  };
-  await pick('p');
-  await typeAndSave();
-  expect(record.input.hasUserText).toBe(false);
-  writeFileSync(file, 'changed outside');
-  await typeAndSave();
-  // Also at every moment of the next save, as the user may close the tab just then.
-  const saving = ask('AutoSaveHtml');
-  let isSaving = true;
-  void saving.finally(() => (isSaving = false));
-  while (isSaving) {
-    expect(record.input.hasUserText).toBe(true);
-    await new Promise(setImmediate);
   }
-  expect(record.input.hasUserText).toBe(true);
-
-  const form = await editing(documentOf('<p>old</p>'));
-  form.record.input.hasUserText = true;
-  await form.pick('p');
-  await form.type('new');
-  await form.ask('AutoSaveHtml');
-  expect([form.saved(), form.record.input.hasUserText]).toEqual([documentOf('<p>new</p>'), true]);
+  writeFileSync(file, 'changed outside');
+  await type('newer');
+  // Also at every moment of the next save, as the user may close the tab just then.
+  let isSaving = true;
+  void ask('AutoSaveHtml').finally(() => (isSaving = false));
+  while (isSaving) expect(await view.asksToStay()).toBe(true);
+  expect(await view.asksToStay()).toBe(true);
 });
 
-test('edits that could not be saved are at risk after edit mode has ended, and saved when it begins again', async () => {
-  const { file, view, record: tab, ask, pick, startPick, type, saved } = await editing(documentOf('<p>old</p>'));
-  const isAtRisk = async () => tab.holdsUnsentText && !(await hasSentText(view, tab.input));
+test('edits that could not be saved stay in the page after edit mode has ended, and are saved when it begins again', async () => {
+  const { file, view, ask, pick, startPick, type, saved } = await editing(documentOf('<p>old</p>'));
   await pick('p');
   writeFileSync(file, 'by the agent');
   await type('new');
-  tab.input.hasUserText = true;
   expect((await ask('AutoSaveHtml')).msg).toBe(CHANGED_OUTSIDE);
   await ask('FinishElement');
   await ask('CancelPicker', { exit: true });
-  expect(await isAtRisk()).toBe(true);
+  expect(await view.asksToStay()).toBe(true);
   // The page would have to be loaded again.
   expect((await ask('PickElement')).msg).toBe(CHANGED_OUTSIDE);
   expect(await view.runScript('document.body.textContent')).toContain('new');
@@ -399,18 +388,9 @@ test('edits that could not be saved are at risk after edit mode has ended, and s
   writeFileSync(file, documentOf('<p>old</p>'));
   const { answer } = await startPick();
   await ask('AutoSaveHtml');
-  expect([saved(), await isAtRisk()]).toEqual([documentOf('<p>new</p>'), false]);
+  expect([saved(), await view.asksToStay()]).toEqual([documentOf('<p>new</p>'), false]);
   await ask('CancelPicker', { exit: true });
-  expect([await answer, tab.holdsUnsentText]).toEqual([expect.anything(), false]);
-});
-
-test('a chosen style would be lost with the tab until it is saved', async () => {
-  const { record, ask, pick } = await editing(documentOf('<p>old</p>'));
-  const { selector } = await pick('p');
-  await ask('ApplyStyle', { selector, property: 'color', value: '#ff0000' });
-  expect(record.holdsUnsentText).toBe(true);
-  await ask('AutoSaveHtml');
-  expect(record.holdsUnsentText).toBe(false);
+  expect(await answer).toEqual(expect.anything());
 });
 
 test('an agent that needs a tab does not close the page that the user is editing, also when all is saved', async () => {
@@ -421,11 +401,9 @@ test('an agent that needs a tab does not close the page that the user is editing
   await pick('p');
   await type('new');
   await ask('AutoSaveHtml');
-  expect(tabs.holdsUnsentText()).toBe(false);
   const openAgentTab = () => tabs.createTab({ isAiTab: true, activate: false });
   while (tabs.tabCount() < MAX_TABS) await openAgentTab();
   expect(await openAgentTab()).toBeNull();
-  await expect(tabs.assertUserTextKnown(edited, 'close')).rejects.toThrow('The user has typed');
 
   await ask('CancelPicker', { exit: true });
   expect(await openAgentTab()).not.toBeNull();
@@ -471,7 +449,7 @@ test.each([
 <html><meta charset=utf-8><h1>Old</h1><P
   style='color:red' Title='"A" & B'>Text<BR/>more</P><?php echo 1 ?></html>
 <!-- end -->`,
-    ['color:red', 'color: red; font-size: 20px;'],
+    ['color:red', 'color:red; font-size: 20px;'],
   ],
   [
     'GBK with a long document type',
@@ -493,64 +471,33 @@ test.each([
   expect(readFileSync(file, 'latin1')).toBe(expected);
 });
 
-test('an unusually written text costs neither what stands before the root nor an instruction for the server', async () => {
-  const page = (text: string, first = `include 'top.php'`) => `<?php ${first} ?>
-<!DOCTYPE HTML PUBLIC "-//W3C//DTD HTML 4.01//EN">
-<html><head><meta charset="utf-8"></head><body><p>${text}</p><?php echo 1 ?></body></html>`;
-  const { ask, pick, type, saved } = await editing(page('&#79;ld'));
-  await pick('p');
-  await type('New');
-  await ask('SaveHtml');
-  expect(saved()).toBe(page('New'));
-
-  const mixed = page('&#79;ld', '$page->top()');
-  const other = await editing(mixed);
-  await other.pick('p');
-  await other.type('New');
-  expect([(await other.ask('SaveHtml')).msg, other.saved()]).toEqual(['Failed to serialize HTML', mixed]);
-});
-
 test.each([
-  ['a loop in a table', false, '<table>{% for row in rows %}<tr><td>{{ row }}</td></tr>{% endfor %}</table>'],
-  ['a condition within a tag', false, '<p {% if big %}class="big"{% endif %}>Text</p>'],
-  ['a comparison', false, '<p>{% if count > 1 %}many{% endif %}</p>'],
-  ['another template language', false, '<p><% if (many) { %>many<% } %></p>'],
+  ['a part of a page', '<nav>{{ site }}</nav>&#79;ld'],
+  ['front matter', '---\ntitle: A\n---\n&#79;ld'],
+  ['front matter before a whole page', '---\ntitle: A\n---\n<!doctype html><html><body>&#79;ld</body></html>'],
+  ['a block without a body around it', '<!doctype html><title>A</title>{% block main %}&#79;ld{% endblock %}'],
+  ['a loop in a table', '&#79;ld<table>{% for row in rows %}<tr><td>{{ row }}</td></tr>{% endfor %}</table>'],
+  ['a condition within a tag', '&#79;ld<p {% if big %}class="big"{% endif %}>Text</p>'],
+  ['a comparison', '&#79;ld<p>{% if count > 1 %}many{% endif %}</p>'],
+  ['another template language', '&#79;ld<p><% if (many) { %>many<% } %></p>'],
   [
-    'no template',
-    true,
-    `<table><tr><td data-size='{"a": 1}'>a < b & c &mdash;<td>d</table><P NOWRAP><b><i>e</b></i><BR/>f`,
+    'instructions for the server',
+    '<?php $page->top() ?>\n<!DOCTYPE HTML PUBLIC "-//W3C//DTD HTML 4.01//EN">\n&#79;ld<?php echo "a>b" ?></body></html>',
   ],
-  ['no template, and a line break in a table', true, '<table><br><tr><td>a</td></tr></table>'],
-  ['values in its texts', true, '<table><tr><td title="{{ title }}">{% if a %}{{ row }}{% endif %}</td></tr></table>'],
-])('a new line in a list costs no template its order: a page with %s', async (_, isSaved, rest) => {
-  const content = `<!doctype html>
-<meta charset=utf-8><title>A &amp; B</title><style>p { color: red }</style>
-<ul>
-<li id=first>One
-<li>Two
-</ul>${rest}`;
-  const { ask, pick, press, type, saved } = await editing(content);
-  await pick('#first');
-  await press('End', 'End', 35);
-  await press('Enter', 'Enter', 13, '\r');
-  await type('New');
-  const { code } = await ask('SaveHtml');
-  expect([code === 0, saved() !== content]).toEqual([isSaved, isSaved]);
-  if (isSaved) expect(saved()).toContain('New');
-});
-
-test.each([
-  ['front matter', '---\ntitle: A\n---\n<p>&#79;ld</p>'],
-  ['front matter before a whole page', '---\ntitle: A\n---\n<!doctype html><html><body><p>&#79;ld</p></body></html>'],
-  ['a part of a page', '<nav>{{ site }}</nav><p>&#79;ld</p>'],
-  ['a block without a body around it', '<!doctype html><title>A</title>{% block main %}<p>&#79;ld</p>{% endblock %}'],
-])('an unusually written text adds no elements around the texts of a template: %s', async (_, content) => {
-  const { ask, pick, type, undo, saved } = await editing(content);
-  await pick('p');
-  await type('New');
-  expect([(await ask('AutoSaveHtml')).msg, saved()]).toEqual(['Failed to serialize HTML', content]);
+  [
+    'tags that are not closed or nested',
+    `&#79;ld<table><tr><td>a < b & c &mdash;<td>d</table><P NOWRAP><b><i>e</b></i><BR/>f`,
+  ],
+])('only the edited text changes in a page with %s', async (_, page) => {
+  const content = page.replace('&#79;ld', '<ul>\n<li>One\n<li id="edited">&#79;ld &copy;&#13; A &amp; B\r\n</ul>');
+  const { ask, pick, press, type, undo, saved } = await editing(content);
+  await pick('#edited');
+  await press('Home', 'Home', 36);
+  await type('New ');
+  expect([(await ask('AutoSaveHtml')).msg, saved()]).toEqual(['ok', content.replace('&#79;ld', 'New &#79;ld')]);
   await undo();
-  expect([(await ask('AutoSaveHtml')).msg, saved()]).toEqual(['ok', content]);
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(content);
 });
 
 test.each([
@@ -587,37 +534,22 @@ test.each([
   expect(saved()).toBe(page('\n'));
   await type('b');
   await ask('AutoSaveHtml');
-  expect(saved()).toBe(page('b'));
+  expect(saved()).toBe(page(`${lineBreak}b`));
 });
 
 test.each([
-  ['<meta charset="gbk">', '<meta charset="utf-8">'],
-  [
-    '<meta http-equiv="Content-Type" content="text/html; charset=gbk">',
-    '<meta http-equiv="Content-Type" content="text/html; charset=utf-8">',
-  ],
-])('a page with %s keeps its encoding until it gets a character that is not in it', async (before, after) => {
-  const content = Buffer.from(documentOf(`<h1>X</h1><p>${GBK}</p>`, before), 'latin1');
-  const { file, ask, pick, type, saved } = await editing(content);
+  ['GBK', `<meta charset="gbk"><h1>X</h1>${GBK}`, '\xD6\xD0&#128512;'],
+  ['Shift-JIS', '<meta charset="shift_jis"><h1>X</h1>\x95\x5C', '\x92\x86&#128512;'],
+  ['UTF-8 with a byte order mark', '\xEF\xBB\xBF<h1>X</h1>', '\xE4\xB8\xAD\xF0\x9F\x98\x80'],
+  ['ASCII without a declaration', '<!-- Licence -->\n<h1>X</h1>', '&#20013;&#128512;'],
+  ['UTF-8 with a part in GBK', `<meta charset="utf-8"><h1>X</h1>${GBK}`, '\xE4\xB8\xAD\xF0\x9F\x98\x80'],
+  ['GBK with a part in UTF-8', '<meta charset="gbk"><h1>X</h1>\xE4\xB8\xAD', '\xD6\xD0&#128512;'],
+])('a page in %s keeps its encoding, and other characters become references', async (_, content, written) => {
+  const { file, ask, pick, type } = await editing(Buffer.from(content, 'latin1'));
   await pick('h1');
-  await type('中');
+  await type('中😀');
   await ask('AutoSaveHtml');
-  expect(readFileSync(file, 'latin1')).toBe(content.toString('latin1').replace('X', '\xD6\xD0'));
-  await type('😀');
-  await ask('SaveHtml');
-  expect(saved()).toBe(documentOf('<h1>中😀</h1><p>中文</p>', after));
-});
-
-test.each([
-  ['GBK text in a page that declares UTF-8', 'utf-8', GBK],
-  ['one Windows-1252 character in a page in UTF-8', 'utf-8', '\xE4\xB8\xAD \xA9 2026'],
-  ['UTF-8 text in a page that declares GBK', 'gbk', '\xE4\xB8\xAD'],
-])('a page is not edited when a save would destroy some of its text: %s', async (_, charset, text) => {
-  const content = documentOf(`<h1>Old</h1><p>${text}</p>`, `<meta charset="${charset}">`);
-  const { ask } = await editing(Buffer.from(content, 'latin1'));
-  const picking = ask('PickElement');
-  expect((await ask('AutoSaveHtml')).msg).toBe('Edit session has expired');
-  expect((await picking).msg).toContain('a save would destroy it');
+  expect(readFileSync(file, 'latin1')).toBe(content.replace('X', written));
 });
 
 test.each(['utf-16le', 'utf-16be'])('a page in %s keeps its encoding', async (encoding) => {
@@ -632,14 +564,6 @@ test.each(['utf-16le', 'utf-16be'])('a page in %s keeps its encoding', async (en
     await ask('SaveHtml');
     expect(readFileSync(file, 'latin1')).toBe(bytes(title).toString('latin1'));
   }
-});
-
-test('an ASCII page that declares no encoding gets a declaration with its first other character', async () => {
-  const { ask, pick, type, saved } = await editing('<!-- Licence -->\n<p>plain</p>');
-  await pick('p');
-  await type('中文');
-  await ask('AutoSaveHtml');
-  expect(saved()).toBe('<!-- Licence -->\n<meta charset="utf-8"><p>中文</p>');
 });
 
 test('every kind of edit reaches the page or says why not, and a revert takes them all back', async () => {

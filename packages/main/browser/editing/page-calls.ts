@@ -1,20 +1,14 @@
 import type { PageView } from '@velmor/desktop-shell';
 import editsScript from './page-scripts/element-edits.ts?page-script';
 import pickerScript from './page-scripts/element-picker.ts?page-script';
-import documentScript from './page-scripts/serialize-document.ts?page-script';
+import documentScript from './page-scripts/file-changes.ts?page-script';
 
-export type EditedPage = Pick<PageView, 'url' | 'runScript' | 'focus' | 'reload' | 'on'>;
+export type EditedPage = Pick<PageView, 'url' | 'runScript' | 'focus' | 'reload' | 'on' | 'asksToStay'>;
 
 /** Each calls a function of one file in "page-scripts". The answer is null when the page leaves first. */
 export const callPicker = caller<'pick' | 'cancelPicker'>(pickerScript);
 export const callDocument = caller<
-  | 'describeDocument'
-  | 'readFile'
-  | 'isDirty'
-  | 'serializeDocument'
-  | 'noteFailedSave'
-  | 'noteSave'
-  | 'finishInlineEditScript'
+  'describeDocument' | 'readFile' | 'fileChanges' | 'noteSave' | 'finishInlineEditScript'
 >(documentScript);
 export const callEdits = caller<ElementEdit | 'revert'>(editsScript);
 

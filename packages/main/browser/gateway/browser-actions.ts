@@ -27,13 +27,15 @@ const REFUSED = -2;
 
 interface BrowserActionNeeds {
   scopes: BrowserScopes;
-  registry: Pick<BrowserRuntimeRegistry, 'activate' | 'list'>;
+  registry: Pick<BrowserRuntimeRegistry, 'activate'>;
   service: BrowserAutomationService;
   gateway: Pick<BrowserAutomationGateway, 'isRunning'>;
   views: Pick<PageViews, 'find'>;
   awayFolderOf: AwayFolderOf;
-  /** Writes what the user has just typed into an edited page, or into all of them, to its file. */
-  saveLastEdits(tabKey?: string): Promise<void>;
+  /** Whether a page asks its user to stay: the one of this tab, one of this session, or any. */
+  holdsUnsentText(where: { tabId?: string; sessionId?: string }): Promise<boolean>;
+  /** Writes what the user has just typed into an edited page to its file. */
+  saveLastEdits(tabKey: string): Promise<void>;
   log: Logger;
 }
 
@@ -87,7 +89,8 @@ function serveRuntimes(serve: Serve, { scopes, registry, service }: BrowserActio
   serve('browser:resetBridge', releaseRuntime);
 }
 
-function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLastEdits }: BrowserActionNeeds): void {
+function serveTabs(serve: Serve, needs: BrowserActionNeeds): void {
+  const { scopes, service, views, log, holdsUnsentText, saveLastEdits } = needs;
   serve('browser:createTab', async (params) => {
     const { filePath, activate, sessionId } = params;
     const manager = scopes.resolveScopeViewManager(params);
@@ -111,26 +114,10 @@ function serveTabs(serve: Serve, { scopes, registry, service, views, log, saveLa
     if (!scopes.resolveScopeViewManager(params).closeTab(tabId, { sessionId: params.sessionId })) fail('tab not found');
     if (runtimeId) service.releaseTab(runtimeId, tabId);
   });
-  serve('browser:holdsUnsentText', async ({ tabId, sessionId }) => {
-    const managers = registry.list().map(({ viewManager }) => viewManager);
-    const holdsText = () =>
-      managers.some((manager) => {
-        const tabs = manager.listTabs(sessionId).filter(({ id }) => tabId === undefined || id === tabId);
-        return tabs.some(({ id }) => manager.holdsUnsentText(id));
-      });
-    if (holdsText()) {
-      await saveLastEdits();
-      await Promise.all(managers.map((manager) => manager.forgetSentText()));
-    }
-    return { holdsText: holdsText() };
-  });
+  serve('browser:holdsUnsentText', async (where) => ({ holdsText: await holdsUnsentText(where) }));
   serve('browser:switchTab', (params) => {
     const tabId = required('tabId', params.tabId);
     if (!scopes.resolveScopeViewManager(params).switchTab(tabId, params.sessionId)) fail('tab not found');
-  });
-  serve('browser:holdsFormText', (params) => {
-    const tabId = required('tabId', params.tabId);
-    return { holdsText: registry.list().some(({ viewManager }) => viewManager.recordOf(tabId)?.holdsFormText) };
   });
   serve('browser:listTabs', (scope) => {
     const runtimeId = resolveScopeRuntimeId(scope) ?? DEFAULT_RUNTIME_ID;

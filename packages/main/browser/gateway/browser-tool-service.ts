@@ -192,7 +192,7 @@ export class BrowserAutomationService {
   private async close(context: BrowserToolContext, args: Arguments): Promise<{ closed: true }> {
     const { runtimeId, tabId } = this.leaseOf(context, args);
     const { viewManager } = this.runtimeOf(runtimeId);
-    await viewManager.assertUserTextKnown(tabId, 'close');
+    await viewManager.assertReplaceable(tabId);
     const closed = viewManager.closeTab(tabId);
     this.releaseTab(runtimeId, tabId);
     if (!closed) throw tabNotFound(tabId);
@@ -204,15 +204,14 @@ export class BrowserAutomationService {
     const assertUserIdle = () => this.userActivity.assertAvailable(tabKeyOf(lease.runtimeId, lease.tabId));
     assertUserIdle();
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
-    if (operation.textRisk) await viewManager.assertUserTextKnown(lease.tabId, operation.textRisk);
     const page = this.livePageOf(viewManager, lease);
     // The agent may come back after a long time.
     viewManager.markAgentTabActive(lease.tabId);
-    if (operation.fillsForm) viewManager.noteAgentText(lease.tabId);
     const assertAllowed = () => {
       assertUserIdle();
       checkShownUrl(page.url, directory);
     };
+    const assertReplaceable = () => viewManager.assertReplaceable(lease.tabId);
     return this.coordinator.run({
       lease,
       webContents: page,
@@ -220,10 +219,11 @@ export class BrowserAutomationService {
       externalSignal: context.signal,
       operation: async (session, signal) => {
         if (!operation.leavesPage) checkShownUrl(page.url, directory);
-        const result = await operation.run({ page, session, signal, assertAllowed });
+        const result = await operation.run({ page, session, signal, assertAllowed, assertReplaceable });
         // The user may have typed an address meanwhile.
         checkShownUrl(page.url, directory);
-        return result;
+        const notices = viewManager.recordOf(lease.tabId)?.takeAgentNotices() ?? [];
+        return notices.length > 0 ? { ...result, notices } : result;
       },
     });
   }

@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { BrowserPageSession } from '../driving/page-session.ts';
 import { testBrowser } from '../testing/test-browser.ts';
@@ -6,6 +5,7 @@ import { testView } from '../testing/test-view.ts';
 import { BrowserAutomationService } from './browser-tool-service.ts';
 import { PAGE_TOOLS } from './page-tools.ts';
 
+const ALLOWED = { assertAllowed() {}, async assertReplaceable() {} };
 const NODES = [{ nodeId: '1', role: { value: 'heading' }, name: { value: 'Paid' } }];
 
 test.each(['Runtime.enable', 'DOMSnapshot.captureSnapshot', 'Accessibility.getFullAXTree'])(
@@ -20,7 +20,7 @@ test.each(['Runtime.enable', 'DOMSnapshot.captureSnapshot', 'Accessibility.getFu
     });
     const wait = await PAGE_TOOLS.get('browser_wait_for')?.({ text: 'Paid', timeoutMs: 30_000 }, () => '/site');
     const { signal } = new AbortController();
-    const waiting = wait?.run({ page, session: new BrowserPageSession(page), signal, assertAllowed() {} });
+    const waiting = wait?.run({ page, session: new BrowserPageSession(page), signal, ...ALLOWED });
     const [result] = await Promise.all([waiting, vi.advanceTimersByTimeAsync(20_000)]);
     expect(result).toMatchObject({ matched: true });
   },
@@ -31,46 +31,69 @@ test('a reload that would send a form again is refused, and the page stays', asy
   const page = Object.assign(testView(), { reload, isFormAnswer: () => true });
   const { signal } = new AbortController();
   const operation = await PAGE_TOOLS.get('browser_reload')?.({}, () => '/site');
-  const reloading = operation?.run({ page, session: new BrowserPageSession(page), signal, assertAllowed() {} });
+  const reloading = operation?.run({ page, session: new BrowserPageSession(page), signal, ...ALLOWED });
   await expect(reloading).rejects.toThrow('would send the form again');
   expect(reload).not.toHaveBeenCalled();
 });
 
-test.each([
-  ['browser_click', { ref: 'e1' }],
-  ['browser_type', { ref: 'e1', text: 'Bob' }],
-  ['browser_press_key', { key: 'Enter' }],
-  ['browser_upload', { ref: 'e1', files: [fileURLToPath(import.meta.url)] }],
-])('%s leaves a page alone until the agent knows of the text that the user has typed there', async (name, input) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const { registry, coordinator, runtimeId, manager } = testBrowser(import.meta.dirname);
+/** An agent that holds a page with a field, and what it can call there. */
+async function agentInPage() {
+  const { registry, coordinator, runtimeId, manager, questions } = testBrowser(import.meta.dirname);
   const service = new BrowserAutomationService(registry, coordinator);
-  const created = await manager.createTab({ isAiTab: true });
-  const tabId = created?.tabId ?? expect.fail('No tab');
-  let fields = 'none';
-  const page = Object.assign(testView(), { runScript: async () => fields });
+  const tabId = (await manager.createTab({ isAiTab: true }))?.tabId ?? expect.fail('No tab');
+  const page = Object.assign(testView(), { stop() {} });
   manager.registerSurfaceWebContents(tabId, page);
   const { pageHandle } = coordinator.claim(runtimeId, tabId, 'client', page);
+  manager.markAgentTabActive(tabId);
   const context = { runtimeId, clientId: 'client', mcpClient: true };
-  const call = (tool = name, values: object = input) =>
-    service.callTool(context, { name: tool, arguments: { pageHandle, ...values } });
-  // The page has sent the name and password with which the user has signed in.
-  page.tell('text-entered');
-  expect(await call().catch(String)).not.toEqual(expect.stringContaining('The user has typed'));
+  const call = (name: string, values: object = {}) =>
+    service.callTool(context, { name, arguments: { pageHandle, ...values } });
+  return { call, page, tab: manager.recordOf(tabId) ?? expect.fail('No record'), questions };
+}
 
-  fields = 'filled';
-  page.tell('text-entered');
-  vi.mocked(page.debugger.sendCommand).mockClear();
-  // The agent may send several calls at once, before it can read the first answer.
-  for (const _ of [1, 2]) await expect(call()).rejects.toThrow('The user has typed');
-  expect(page.debugger.sendCommand).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(2000);
-  expect(await call().catch(String)).not.toEqual(expect.stringContaining('The user has typed'));
-  // An agent that leaves the page to the user may still close it later, when it clears up.
-  for (const other of ['browser_reload', 'browser_navigate', 'browser_close']) {
-    await expect(call(other, { url: 'https://example.com/' })).rejects.toThrow('The user has typed');
+test.each([
+  { asksToStay: true, isTyped: true, isRefused: true },
+  { asksToStay: true, isEdited: true, isRefused: true },
+  // Only the agent has written, or the user has only clicked.
+  { asksToStay: true, isRefused: false },
+  { asksToStay: false, isTyped: true, isRefused: false },
+])('the agent replaces or closes a page, or is refused: %j', async ({ asksToStay, isRefused, ...facts }) => {
+  const { call, page, tab } = await agentInPage();
+  Object.assign(tab, facts);
+  page.asksToStay.mockResolvedValue(asksToStay);
+  Object.assign(page, { reload: () => page.tell('did-stop-loading') });
+  for (const tool of ['browser_navigate', 'browser_reload', 'browser_close']) {
+    const calling = call(tool, { url: 'https://example.com/' });
+    const refusal = { code: 'USER_ACTIVE', suggestedAction: 'open_new_tab' };
+    if (isRefused) await expect(calling).rejects.toMatchObject(refusal);
+    else await calling;
   }
-  vi.advanceTimersByTime(2000);
+  expect(page.loadUrl).toHaveBeenCalledTimes(isRefused ? 0 : 1);
+  if (!isRefused) return;
+  // The user has saved the text.
+  page.asksToStay.mockResolvedValue(false);
   expect(await call('browser_close')).toEqual({ closed: true });
+});
+
+test('the agent uses a page into which the user has typed, and is told what the page has asked meanwhile', async () => {
+  const { call, page, tab, questions } = await agentInPage();
+  Object.assign(tab, { isTyped: true });
+  page.asksToStay.mockResolvedValue(true);
+  const answer = vi.fn();
+  page.debugger.sendCommand.mockImplementation(async (_, params) => {
+    if (Object(params).type !== 'keyDown') return {};
+    page.tell('leave-asked', { answer });
+    page.tell('question-asked', { text: 'Delete?', input: null, byUser: false, answer });
+    return {};
+  });
+  const notices = [expect.stringContaining('has not been left'), expect.stringContaining('"Delete?"')];
+  expect(await call('browser_press_key', { key: 'Enter' })).toEqual({ pressed: 'Enter', notices });
+  expect(answer.mock.calls).toEqual([[false], [null]]);
+  expect(questions.mayDiscardInput).not.toHaveBeenCalled();
+  expect(await call('browser_press_key', { key: 'Escape' })).toMatchObject({ notices });
+
+  // Where only the agent has written, its form is sent.
+  tab.isTyped = false;
+  page.tell('leave-asked', { answer });
+  expect(answer).toHaveBeenLastCalledWith(true);
 });

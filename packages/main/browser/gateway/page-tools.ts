@@ -5,7 +5,6 @@ import { abortedError, BrowserAutomationError, invalidRequest, loadFailure } fro
 import type { BrowserPageSession, ScreenshotFormat } from '../driving/page-session.ts';
 import { BLANK_URL } from '../tabs/browser-tab.ts';
 import { checkFileUrl } from '../tabs/local-file-check.ts';
-import type { TextRisk } from '../tabs/page-input.ts';
 import { ABORTED_LOAD } from '../tabs/tab-page-events.ts';
 import { jpegSize, pngSize } from './image-size.ts';
 import { type Arguments, limitedNumber, optionalNumber, optionalText, requiredText } from './tool-arguments.ts';
@@ -30,6 +29,8 @@ interface PageAccess {
   signal: AbortSignal;
   /** Fails while the user is active in the tab, and when they have led it to a file outside the workspace. */
   assertAllowed(): void;
+  /** Fails while the user would lose text with the page. */
+  assertReplaceable(): Promise<void>;
 }
 
 /** A tool call whose arguments have been checked, ready for its turn on the tab. */
@@ -37,10 +38,6 @@ export interface PageOperation {
   timeoutMs: number;
   /** It only leads away from the shown page, so it is allowed on one that the agent may not read. */
   leavesPage?: boolean;
-  /** How what the user has typed into the page is lost, or may be. */
-  textRisk?: TextRisk;
-  /** It fills in a part of a form, which it does not send. */
-  fillsForm?: boolean;
   run(access: PageAccess): Promise<object>;
 }
 
@@ -58,7 +55,7 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
     },
     browser_click: (args) => {
       const ref = requiredText(args, 'ref');
-      return input(async ({ session, signal }) => ({ clicked: ref, ...(await session.click(ref, signal)) }));
+      return operation(async ({ session, signal }) => ({ clicked: ref, ...(await session.click(ref, signal)) }));
     },
     browser_hover: (args) => {
       const ref = requiredText(args, 'ref');
@@ -67,7 +64,7 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
     browser_type: type,
     browser_press_key: (args) => {
       const key = requiredText(args, 'key');
-      return input(async ({ session, signal }) => {
+      return operation(async ({ session, signal }) => {
         await session.pressKey(key, signal);
         return { pressed: key };
       });
@@ -85,14 +82,6 @@ function operation(run: PageOperation['run'], timeoutMs = OPERATION_TIMEOUT_MS):
   return { timeoutMs, run };
 }
 
-/**
- * Where a click or a key leads is known only afterwards: a link replaces the page, and Enter sends a form with what the
- * user has written so far. Typing replaces the field's text.
- */
-function input(run: PageOperation['run']): PageOperation {
-  return { ...operation(run), textRisk: 'input' };
-}
-
 async function navigate(args: Arguments, workspace: () => string): Promise<PageOperation> {
   const url = requiredText(args, 'url');
   await checkAgentUrl(url, workspace());
@@ -101,8 +90,8 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
   return {
     timeoutMs: NAVIGATION_TIMEOUT_MS,
     leavesPage: true,
-    textRisk: 'navigate',
-    async run({ page, session, signal }) {
+    async run({ page, session, signal, assertReplaceable }) {
+      await assertReplaceable();
       session.invalidateReferences();
       const loading = page.loadUrl(url).catch((error: unknown) => Promise.reject(loadFailure(error, url)));
       await raceWithAbort(loading, signal, () => stopLoading(page, 'Navigation'));
@@ -112,8 +101,9 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
 }
 
 function reload(args: Arguments): PageOperation {
-  const reloading = operation(async ({ page, session, signal }) => {
+  return operation(async ({ page, session, signal, assertReplaceable }) => {
     if (page.isFormAnswer()) throw new BrowserAutomationError('NAVIGATION_FAILED', WOULD_SEND_AGAIN);
+    await assertReplaceable();
     session.invalidateReferences();
     const subscriptions: (() => void)[] = [];
     const reloaded = new Promise<void>((resolve, reject) => {
@@ -133,7 +123,6 @@ function reload(args: Arguments): PageOperation {
     }
     return { url: page.url || BLANK_URL };
   }, NAVIGATION_TIMEOUT_MS);
-  return { ...reloading, textRisk: 'reload' };
 }
 
 function stopLoading(page: PageView, label: string): Error {
@@ -146,11 +135,10 @@ function type(args: Arguments): PageOperation {
   const { text } = args;
   if (typeof text !== 'string') throw invalidRequest('text must be a string');
   const submitted = args.submit === true;
-  const typing = input(async ({ session, signal }) => {
+  return operation(async ({ session, signal }) => {
     await session.type(ref, text, args.clear !== false, submitted, signal);
     return { typed: ref, submitted };
   });
-  return { ...typing, fillsForm: !submitted };
 }
 
 function scroll(args: Arguments): PageOperation {
@@ -217,9 +205,8 @@ async function upload(args: Arguments, workspace: () => string): Promise<PageOpe
   const directory = workspace();
   if (!directory) throw new BrowserAutomationError('RUNTIME_NOT_FOUND', 'Browser runtime has no workspace directory');
   const files = await Promise.all(args.files.map((file) => checkWorkspaceFile(file, directory)));
-  const uploading = input(async ({ session, signal }) => {
+  return operation(async ({ session, signal }) => {
     await session.upload(ref, files, signal);
     return { uploaded: files.length };
   });
-  return { ...uploading, fillsForm: true };
 }

@@ -6,10 +6,11 @@ import type {
   BrowserPresentation,
   BrowserTabSummary,
 } from '@velmor/shared/actions/browser-tab';
-import { PageInput } from './page-input.ts';
 import { live } from './tab-surface.ts';
 
 export const BLANK_URL = 'about:blank';
+/** A page can ask one question after the other. */
+const MAX_AGENT_NOTICES = 5;
 /** A page can give itself a new address of two million characters every few milliseconds. */
 const MAX_SENT_URL_LENGTH = 32_000;
 
@@ -36,7 +37,6 @@ export class BrowserTabRecord {
   openedBy: string | null = null;
   /** The user has had the tab's session open since the tab belongs to it. */
   wasShown = false;
-  readonly input = new PageInput();
   /** The user has typed into the shown document. */
   isTyped = false;
   /** The page that has asked for the tab in place of a new window, until the first address is loaded. */
@@ -58,6 +58,7 @@ export class BrowserTabRecord {
   /** Why the tab's first address could not be loaded. */
   firstError: unknown = null;
   eventBindings: Unsubscribe[] = [];
+  private agentNotices: string[] = [];
 
   constructor(
     public sessionId: string | null,
@@ -72,28 +73,18 @@ export class BrowserTabRecord {
     return live(this.webContents);
   }
 
-  /**
-   * Whether it holds a form that the agent has filled in for the user, who may still have to check and send it. On a local
-   * page, the agent only tries what it has built.
-   */
-  get holdsFilledForm(): boolean {
-    const isForUser = this.presentation === 'panel' || !this.isAiTab;
-    return this.input.hasAgentText && isForUser && !this.url.startsWith('file:');
-  }
-
-  /** Whether the user would lose a text with the page, their own or one that the agent has written for them. */
-  get holdsUnsentText(): boolean {
-    return this.input.hasUserText || this.input.hasUnsavedEdits || this.holdsFilledForm;
-  }
-
-  /** Whether the user would miss more than a search after "back". */
-  get holdsFormText(): boolean {
-    return this.input.hasFormText || this.input.hasUnsavedEdits || this.holdsFilledForm;
-  }
-
-  /** Whether the user would lose a text or their place in it with the page. */
+  /** Whether the user has worked in the page. The agent neither closes it to make room nor leads it away from their text. */
   get holdsUserWork(): boolean {
-    return this.input.hasUserText || this.input.hasUnsavedEdits || this.isEdited;
+    return this.isTyped || this.isEdited;
+  }
+
+  /** The agent reads it in the answer to its current or its next call. */
+  tellAgent(notice: string): void {
+    this.agentNotices = [...this.agentNotices, notice].slice(-MAX_AGENT_NOTICES);
+  }
+
+  takeAgentNotices(): string[] {
+    return this.agentNotices.splice(0);
   }
 
   /** An agent tab that no session holds yet belongs to every session. */

@@ -1,6 +1,6 @@
 import type { WindowRequest } from '@velmor/desktop-shell';
 import { until } from '@velmor/shared/testing/until';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { preventable } from '../../core/testing/test-window.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { testBrowser } from '../testing/test-browser.ts';
@@ -91,96 +91,33 @@ test('the agent closes its own finished work before a page of the user, and neve
   expect(other.ids()).toEqual(forms);
 });
 
-test('the agent closes a form that it has filled in for the user after its other results, but before the shown page', async () => {
-  const { manager, create, ids } = setUp();
-  const tabs = await Promise.all(
-    Array.from({ length: 8 }, () => create({ isAiTab: true, sessionId: 'a', presentation: 'panel' })),
-  );
-  const [form = '', shown = '', ...results] = tabs;
-  manager.noteAgentText(form);
-  expect(manager.holdsAgentWork()).toBe(true);
-  for (const id of tabs) manager.markAgentTabDone(id);
-  manager.switchTab(shown);
-  const page = testView();
-  manager.registerSurfaceWebContents(form, page);
-  const added: string[] = [];
-  for (const _ of results) added.push(await create({ isAiTab: true, sessionId: 'a' }));
-  expect(ids()).toEqual([form, shown, ...added]);
-  added.push(await create({ isAiTab: true, sessionId: 'a' }));
-  expect(ids()).toEqual([shown, ...added]);
-});
-
-test.each([
-  ['typed a text that the page has sent', ['text-entered', 'server-called'], 'empty', false],
-  ['typed a text that the page still shows', ['text-entered', 'server-called'], 'filled', true],
-  ['typed after the page has called a server', ['server-called', 'text-entered'], 'empty', true],
-  ['pressed keys in a page without fields', ['text-entered'], 'none', false],
-  ['typed into an editor that the page has closed', ['text-entered', 'form-text-entered'], 'none', true],
-  ['sent the text of such an editor', ['text-entered', 'form-text-entered', 'server-called'], 'none', false],
-  ['drawn, while the page asks for news', ['text-entered', 'drawing-changed', 'server-called'], 'none', true],
-  ['got a form back that lacks something', ['text-entered', 'did-navigate'], 'filled', true],
-  ['got an answer to a form', ['text-entered', 'did-navigate'], 'empty', false],
-  ['gone back to an empty page', ['did-navigate', 'text-restored'], 'empty', false],
-  ['gone back to a text', ['did-navigate', 'text-restored'], 'filled', true],
-] as const)('the user has %s: whether it would be lost', async (_, events, fields, isAtRisk) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  onTestFinished(() => void vi.useRealTimers());
+test('a document counts as typed into until the next one comes, or its page ends', async () => {
   const { manager, create } = setUp();
-  const page = Object.assign(testView(), { runScript: async () => fields, isFormAnswer: () => true });
-  manager.registerSurfaceWebContents(await create(), page);
-  for (const event of events) {
-    vi.advanceTimersByTime(1000);
-    page.tell(event, { url: 'https://a.test/' });
-  }
-  expect(manager.holdsUnsentText()).toBe(true);
-  await manager.forgetSentText();
-  expect(manager.holdsUnsentText()).toBe(isAtRisk);
-});
-
-test('a form counts as one again when the user corrects a single field of its answer', async () => {
-  const { manager, create } = setUp();
-  const page = Object.assign(testView(), { isFormAnswer: () => true });
   const tabId = await create();
+  const page = testView();
   manager.registerSurfaceWebContents(tabId, page);
-  const holdsFormText = () => manager.recordOf(tabId)?.holdsFormText;
+  const isTyped = () => manager.recordOf(tabId)?.isTyped;
   page.tell('text-entered');
-  page.tell('form-text-entered');
+  page.tell('did-navigate-in-page', { url: 'https://a.test/#step' });
+  expect(isTyped()).toBe(true);
   page.tell('did-navigate', { url: 'https://a.test/' });
-  // Saved settings look the same.
-  expect(holdsFormText()).toBe(false);
+  expect(isTyped()).toBe(false);
   page.tell('text-entered');
-  expect(holdsFormText()).toBe(true);
-  page.tell('did-navigate', { url: 'https://a.test/' });
-  page.tell('text-entered');
-  expect(holdsFormText()).toBe(true);
+  page.destroy();
+  expect(isTyped()).toBe(false);
 });
 
-test.each([
-  ['a page for the user', { isAiTab: true, presentation: 'panel' }, 'https://a.test/', true],
-  ["the user's own tab", {}, 'https://a.test/', true],
-  ['a work tab', { isAiTab: true }, 'https://a.test/', false],
-  ['a page that it has built', { isAiTab: true, presentation: 'panel' }, 'file:///app.html', false],
-] as const)(
-  'the agent has filled in a form in %s: whether it counts until the form is empty again',
-  async (_, options, url, isForUser) => {
-    const { manager, create } = setUp();
-    const [tabId, other] = [await create(options), await create()];
-    let fields = 'filled';
-    const page = Object.assign(testView(), { runScript: async () => fields });
-    manager.registerSurfaceWebContents(tabId, page);
-    page.tell('did-navigate', { url });
-    manager.noteAgentText(tabId);
-    manager.markAgentTabDone(tabId);
-    await manager.forgetSentText();
-    expect([manager.holdsUnsentText(), manager.holdsUnsentText(tabId)]).toEqual([isForUser, isForUser]);
-    expect(manager.recordOf(tabId)?.holdsFormText).toBe(isForUser);
-    expect(manager.holdsUnsentText(other)).toBe(false);
-
-    fields = 'empty';
-    await manager.forgetSentText();
-    expect(manager.holdsUnsentText()).toBe(false);
-  },
-);
+test('the pages of one tab, of one session or of all tabs are asked whether their user should stay', async () => {
+  const { manager, create } = setUp();
+  const [quiet, warning] = [await create({ sessionId: 'a' }), await create({ sessionId: 'b' })];
+  manager.registerSurfaceWebContents(quiet, testView());
+  const page = testView();
+  page.asksToStay.mockResolvedValue(true);
+  manager.registerSurfaceWebContents(warning, page);
+  const places = [{ tabId: quiet }, { tabId: warning }, { sessionId: 'a' }, { sessionId: 'b' }, {}];
+  const answers = await Promise.all(places.map((where) => manager.asksToStay(where)));
+  expect(answers).toEqual([false, true, false, true, true]);
+});
 
 test("a sub-agent's result belongs to the session above it, and to the user when both have ended", async () => {
   const { manager, create, running, events } = setUp();
@@ -352,11 +289,7 @@ test('the first live page gets a tab and loads its address, and another one may 
   expect(first.loadUrl.mock.calls).toEqual([['https://example.test/']]);
   first.tell('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '' });
   manager.markAgentTabActive(tabId);
-  first.tell('text-entered');
-  expect(manager.holdsUnsentText()).toBe(true);
   first.destroy();
-  // What the user has typed ends with the page, and nobody must ask about it any more.
-  expect(manager.holdsUnsentText()).toBe(false);
   expect(events().map(({ type }) => type)).toEqual(['tab-created', 'agent-control-started', 'agent-control-ended']);
   expect([register(second), await manager.waitForTabWebContents(tabId)]).toEqual([true, second]);
 });

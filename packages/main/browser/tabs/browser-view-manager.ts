@@ -14,8 +14,7 @@ import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
 import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
 import { loggedAddress, loggedLoadFailure } from './logged-address.ts';
-import type { TextRisk } from './page-input.ts';
-import { forgetSentText } from './sent-text.ts';
+import type { UserQuestions } from './page-questions.ts';
 import { finishedWorkTabs, MAX_TABS, type OpenTabs, tabToEvict, tabToReplace } from './tab-limit.ts';
 import { TabPages } from './tab-pages.ts';
 import { live, type TabSurface } from './tab-surface.ts';
@@ -23,8 +22,6 @@ import { live, type TabSurface } from './tab-surface.ts';
 const NO_SESSION_KEY = '__legacy__';
 const PAGE_WAIT_MS = 10_000;
 const PAGE_POLL_MS = 50;
-/** No model reads an answer and calls again within this time. An earlier call was sent together with the refused one. */
-const AGENT_READS_MS = 1000;
 
 /** A session as a caller names it: null or blank is "no session", undefined is "any session". */
 type SessionArgument = string | null | undefined;
@@ -39,6 +36,7 @@ interface ViewManagerNeeds {
   surface: TabSurface;
   coordinator: BrowserAutomationCoordinator;
   views: Pick<PageViews, 'isOpening'>;
+  questions: UserQuestions;
   /** Whether the agent is at work in a session, also while it waits for the user. */
   isRunning(sessionId: string): boolean;
   log: Logger;
@@ -78,7 +76,7 @@ export class BrowserViewManager {
   private state = initialState();
 
   constructor({ runtimeId, directory }: RuntimeIdentity, needs: ViewManagerNeeds) {
-    const { surface, coordinator, log } = needs;
+    const { surface, coordinator, questions, log } = needs;
     this.runtimeId = runtimeId;
     this.surface = surface;
     this.coordinator = coordinator;
@@ -90,6 +88,7 @@ export class BrowserViewManager {
       directory,
       surface,
       coordinator,
+      questions,
       log,
       send: this.send,
       openWindow: (tab, request) => void this.openWindow(tab, request),
@@ -321,27 +320,13 @@ export class BrowserViewManager {
     this.endControl(tab);
   }
 
-  /**
-   * Call this before the agent replaces or closes the page. Fails once for each text that the user has typed into it:
-   * only the agent can tell an unfinished form from a name with which they have signed in. Other calls that it has sent
-   * together with the first one fail too. An agent that has left the page to the user, and closes it later with its own
-   * tabs, is told again.
-   */
-  async assertUserTextKnown(tabId: string, risk: TextRisk): Promise<void> {
+  /** Call this before the agent replaces or closes the page. Fails while the user would lose text with it. */
+  async assertReplaceable(tabId: string): Promise<void> {
     const tab = this.tabs.get(tabId);
-    const toldAt = tab?.input.knownRisks.get(risk);
-    if (!tab?.holdsUserWork || (toldAt !== undefined && Date.now() - toldAt >= AGENT_READS_MS)) return;
-    await forgetSentText(tab);
-    if (!tab.holdsUserWork) return;
-    if (toldAt === undefined) tab.input.knownRisks.set(risk, Date.now());
-    throw new BrowserAutomationError('USER_ACTIVE', 'The user has typed into this page, and would lose the text', {
+    if (!tab?.holdsUserWork || !(await tab.page?.asksToStay())) return;
+    throw new BrowserAutomationError('USER_ACTIVE', 'The user has unsaved text in this page, and would lose it', {
       suggestedAction: 'open_new_tab',
     });
-  }
-
-  /** Call this before the agent writes into the page. */
-  noteAgentText(tabId: string): void {
-    this.tabs.get(tabId)?.input.noteAgentText();
   }
 
   /** Whether the agent is at work in a tab. */
@@ -349,19 +334,19 @@ export class BrowserViewManager {
     return this.records().some((tab) => tab.agentControlled || (tab.isAiTab && !this.isFinished(tab)));
   }
 
-  /** For the edit mode, which stores in the page's file what the user types. */
+  /** For the edit mode, and for what the agent is told about the page. */
   recordOf(tabId: string): BrowserTabRecord | undefined {
     return this.tabs.get(tabId);
   }
 
-  /** Whether the page of this tab, or of any, holds text that the user would lose with it. */
-  holdsUnsentText(tabId?: string): boolean {
-    return this.records().some((tab) => tab.holdsUnsentText && (tabId === undefined || tab.id === tabId));
-  }
-
-  /** Text that a page has sent by itself is not lost with it. */
-  async forgetSentText(): Promise<void> {
-    await Promise.all(this.records().map(forgetSentText));
+  /** Whether the page of this tab, or one of this session's or of all pages, asks its user to stay. */
+  async asksToStay({ tabId, sessionId }: { tabId?: string; sessionId?: string } = {}): Promise<boolean> {
+    const tabs = this.records().filter(
+      (tab) =>
+        (tabId === undefined || tab.id === tabId) &&
+        (sessionId === undefined || tab.sessionId === sessionOf(sessionId)),
+    );
+    return (await Promise.all(tabs.map(({ page }) => page?.asksToStay()))).includes(true);
   }
 
   /**

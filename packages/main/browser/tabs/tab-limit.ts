@@ -21,13 +21,12 @@ export function finishedWorkTabs(open: OpenTabs, sessionId: string | null): Brow
 
 /**
  * The tab that is closed when the agent opens one more than the limit: its finished work first, then a page of the user,
- * then a result that it has made for them, then a form that it has filled in for them, and last what they see. A page
- * into which they have typed or which they are editing is never closed: the agent is refused, and can ask them.
+ * then a result that it has made for them, and last what they see. A page into which they have typed or which they are
+ * editing is never closed: the agent is refused, and can ask them.
  */
 export function tabToEvict(open: OpenTabs): BrowserTabRecord | undefined {
   const rank = (tab: BrowserTabRecord) => {
-    if (tab.id === open.shownId) return 4;
-    if (tab.holdsFilledForm) return 3;
+    if (tab.id === open.shownId) return 3;
     return isFinishedWork(tab, open) ? 0 : tab.isAiTab ? 2 : 1;
   };
   const unused = open.tabs.filter((tab) => !tab.holdsUserWork && (!tab.isAiTab || open.isFinished(tab)));

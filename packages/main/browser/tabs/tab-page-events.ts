@@ -37,22 +37,10 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>
       page.on(type, ({ url }) => {
         tab.url = url;
-        if (type === 'did-navigate') {
-          tab.isTyped = false;
-          const { hasUserText, hasFormText } = tab.input;
-          tab.input.clear();
-          // Many sites answer a form in which something is wrong with the same form, filled in.
-          if (hasUserText && page.isFormAnswer()) tab.input.noteUserText(0);
-          tab.input.answersForm = hasFormText && page.isFormAnswer();
-        }
+        if (type === 'did-navigate') tab.isTyped = false;
         send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
     ),
-    page.on('will-navigate', (request) => {
-      if (!request.losesText || isAgentActing()) return;
-      request.preventDefault();
-      send(tab, 'leave-wanted', { url: request.url });
-    }),
     page.on('did-fail-load', ({ code, description, url }) => {
       if (code === ABORTED_LOAD) return;
       log.warn(`[BrowserViewManager] did-fail-load tab=${tab.id} code=${code} ${description}`);
@@ -68,11 +56,8 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       if (!isAgentActing()) send(tab, 'download-refused', { url: sentUrl(url) });
     }),
     page.on('print-refused', () => send(tab, 'print-refused', {})),
-    page.on('alerted', ({ text, isQuestion }) => {
-      if (!isAgentActing()) send(tab, 'page-alerted', { text: text.slice(0, MAX_ALERT_LENGTH), isQuestion });
-    }),
-    page.on('close-refused', () => {
-      if (!isAgentActing()) send(tab, 'close-refused', {});
+    page.on('alerted', ({ text }) => {
+      if (!isAgentActing()) send(tab, 'page-alerted', { text: text.slice(0, MAX_ALERT_LENGTH) });
     }),
     page.on('did-start-loading', () => {
       tab.isLoading = true;
@@ -92,17 +77,6 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     }),
     page.on('text-entered', () => {
       tab.isTyped = true;
-      tab.input.noteUserText();
-    }),
-    page.on('drawing-changed', () => {
-      tab.input.hasDrawing = true;
-    }),
-    page.on('form-text-entered', () => {
-      tab.input.hasFormText = true;
-    }),
-    page.on('text-restored', () => tab.input.noteUserText(0)),
-    page.on('server-called', () => {
-      tab.input.calledAt = Date.now();
     }),
     page.on('render-process-gone', listener.onCrash),
     page.on('destroyed', listener.onDestroyed),

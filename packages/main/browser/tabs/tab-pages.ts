@@ -8,6 +8,7 @@ import { tabKeyOf } from '../driving/tab-key.ts';
 import { BLANK_URL, type BrowserTabRecord, type TabEventSender } from './browser-tab.ts';
 import { isFileUrl } from './local-file-check.ts';
 import { loggedAddress, loggedLoadFailure } from './logged-address.ts';
+import { answerPageQuestions, type UserQuestions } from './page-questions.ts';
 import { bindWebContentsEvents, configureWebContents, type WindowOpening } from './tab-page-events.ts';
 import type { TabSurface } from './tab-surface.ts';
 import { confineToWorkspace } from './workspace-guard.ts';
@@ -19,6 +20,7 @@ interface TabPagesNeeds {
   directory: string | undefined;
   surface: TabSurface;
   coordinator: BrowserAutomationCoordinator;
+  questions: UserQuestions;
   send: TabEventSender;
   openWindow: WindowOpening;
   onDocumentReady(tab: BrowserTabRecord): void;
@@ -31,7 +33,7 @@ export class TabPages {
   constructor(private readonly needs: TabPagesNeeds) {}
 
   adopt(tab: BrowserTabRecord, page: PageView): void {
-    const { runtimeId, directory, coordinator, send, openWindow, log } = this.needs;
+    const { runtimeId, directory, coordinator, questions, send, openWindow, log } = this.needs;
     const tabKey = tabKeyOf(runtimeId, tab.id);
     const isUserActive = () => coordinator.userActivity.pauseErrorOf(tabKey) !== null;
     // An agent keeps its hold on a tab for a while after its last call, when the user may already use the page.
@@ -42,6 +44,7 @@ export class TabPages {
     tab.crashedPage = null;
     tab.eventBindings = [
       configureWebContents(tab, page, { openWindow, isAgentActing }),
+      ...answerPageQuestions(tab, page, { ...questions, isAgentActing }),
       ...confineToWorkspace(tab, page, { directory, isUserActive, endRecords, log }),
       ...bindWebContentsEvents(tab, page, {
         send,
@@ -154,7 +157,6 @@ export class TabPages {
     tab.releasePage();
     tab.isLoading = false;
     tab.isTyped = false;
-    tab.input.clear();
     this.needs.onPageLost(tab);
     const error = new BrowserAutomationError('RENDERER_GONE', `Browser renderer for tab ${tab.id} ${how}`, {
       suggestedAction: 'list_tabs_then_claim_or_open',

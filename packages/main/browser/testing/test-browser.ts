@@ -1,3 +1,4 @@
+import type { Dialogs } from '@velmor/desktop-shell';
 import type { BrowserEvent } from '@velmor/shared/actions/browser-tab';
 import { vi } from 'vitest';
 import { testLog } from '../../agent-config/testing/test-host.ts';
@@ -13,11 +14,22 @@ export function testBrowser(directory = '/home/user/project', leases?: BrowserLe
   const log = testLog();
   const coordinator = new BrowserAutomationCoordinator({ leases });
   const views = { isOpening: vi.fn(() => false) };
+  const questions = {
+    dialogs: { showMessage: vi.fn<Dialogs['showMessage']>(), askText: vi.fn<Dialogs['askText']>() },
+    mayDiscardInput: vi.fn<() => Promise<boolean>>(),
+  };
   const running = new Set<string>();
   const isRunning = (sessionId: string) => running.has(sessionId);
   const registry = new BrowserRuntimeRegistry(
     (identity) =>
-      new BrowserViewManager(identity, { surface: new WebviewSurface(), coordinator, views, isRunning, log }),
+      new BrowserViewManager(identity, {
+        surface: new WebviewSurface(),
+        coordinator,
+        views,
+        questions,
+        isRunning,
+        log,
+      }),
     log,
     () => Date.now(),
   );
@@ -25,5 +37,5 @@ export function testBrowser(directory = '/home/user/project', leases?: BrowserLe
   const window = new TestWindow();
   registry.setParentWindow(window);
   const events = () => window.page.sent.map(({ data }) => data as BrowserEvent);
-  return { log, coordinator, registry, runtimeId, manager, window, views, running, events };
+  return { log, coordinator, registry, runtimeId, manager, window, views, questions, running, events };
 }

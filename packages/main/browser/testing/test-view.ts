@@ -40,6 +40,7 @@ export function testView() {
     canGoBack: () => false,
     canGoForward: () => false,
     isFormAnswer: () => false,
+    asksToStay: vi.fn(async () => false),
     loadUrl: vi.fn(async (_url: string) => {}),
     setZoomFactor: vi.fn(),
     setInteractive: vi.fn(),

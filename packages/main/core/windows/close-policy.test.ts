@@ -23,7 +23,7 @@ function setUp(closeBehavior: CloseBehavior, records: SessionActivity[]) {
     },
   });
   policy.addActivitySource(() => summarizeActivity(records));
-  policy.addTypedTextSource({ holdsText: () => state.typedText });
+  policy.addInputSource(async () => state.typedText);
   window.on('close', (event) => policy.handleMainWindowClose(event, window));
   return { window, boxes, state, policy };
 }
@@ -35,13 +35,13 @@ test.for<[CloseBehavior, running: number, pending: number, outcome: 'hidden' | '
   ['tray', 0, 0, 'hidden'],
   ['tray', 0, 2, 'hidden'],
   ['quit', 3, 1, 'quit'],
-])('closing with "%s", %d running and %d waiting: %s', ([behavior, running, pending, outcome]) => {
+])('closing with "%s", %d running and %d waiting: %s', async ([behavior, running, pending, outcome]) => {
   const { window, boxes, state } = setUp(behavior, [activity(running, 0), activity(0, pending)]);
   window.close();
   expect(window.destroyed).toBe(false);
-  expect([!window.visible && 'hidden', state.quits > 0 && 'quit', boxes.length > 0 && 'asked'].filter(Boolean)).toEqual(
-    [outcome],
-  );
+  const outcomes = () =>
+    [!window.visible && 'hidden', state.quits > 0 && 'quit', boxes.length > 0 && 'asked'].filter(Boolean);
+  await expect.poll(outcomes).toEqual([outcome]);
 });
 
 test('the user is asked once before a waiting task goes into the background, and never twice at a time', async () => {
@@ -122,7 +122,8 @@ test.for(['form', 'web page'])(
     await expect.poll(() => state.quits).toBe(1);
     setUnsaved(false);
     policy.afterUnsavedInput(reload);
-    expect([reload.mock.calls.length, boxes.length]).toEqual([1, 0]);
+    await expect.poll(() => reload.mock.calls.length).toBe(1);
+    expect(boxes).toHaveLength(0);
   },
 );
 
@@ -139,7 +140,7 @@ test('a reload asks while an agent works in a web page, which quitting asks abou
   expect([boxes.length, state.quits]).toEqual([1, 1]);
   agent.works = false;
   policy.afterWorkInPages(reload);
-  expect(reload).toHaveBeenCalledTimes(2);
+  await expect.poll(() => reload.mock.calls.length).toBe(2);
 });
 
 test('the work of every subsystem counts, and a restart for an update asks in its own words', async () => {

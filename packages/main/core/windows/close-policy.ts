@@ -32,15 +32,8 @@ function summaryOf({ runningCount, pendingCount }: WorkCount): ActivitySummary {
   return { runningCount, pendingCount, hasBlockingActivity: runningCount + pendingCount > 0 };
 }
 
-/**
- * Text that ends when the main window's page is loaded anew, but not when it opens a new conversation: the user has typed
- * it into a web page, or the agent has done so for them, or they are dictating it.
- */
-export interface TypedTextSource {
-  holdsText(): boolean;
-  /** Finds out which text was sent or saved meanwhile, and no longer counts it. Takes a few seconds at most. */
-  forgetSentText?(): Promise<void>;
-}
+/** Whether there is input that ends with the main window's page, such as a dictation. Takes a few seconds at most. */
+export type InputSource = () => boolean | Promise<boolean>;
 
 /** The web pages in the main window. They end when its own page is loaded anew. */
 export interface WebPages {
@@ -75,7 +68,7 @@ export class ClosePolicy {
   /** Whether a form of the main window holds text that is stored nowhere. */
   private unsavedInput = false;
   private readonly sources: (() => WorkCount)[] = [];
-  private readonly typedTextSources: TypedTextSource[] = [];
+  private readonly inputSources: InputSource[] = [];
   private readonly webPages: WebPages[] = [];
 
   constructor(private readonly needs: ClosePolicyNeeds) {}
@@ -85,8 +78,8 @@ export class ClosePolicy {
     this.sources.push(source);
   }
 
-  addTypedTextSource(source: TypedTextSource): void {
-    this.typedTextSources.push(source);
+  addInputSource(source: InputSource): void {
+    this.inputSources.push(source);
   }
 
   addWebPages(pages: WebPages): void {
@@ -129,10 +122,9 @@ export class ClosePolicy {
     return this.mayDiscardInput();
   }
 
-  /** For what ends or reloads the main window's page: does it at once, or after the user has agreed to lose the input. */
+  /** For what ends or reloads the main window's page: does it when no input would be lost, or the user agrees to that. */
   afterUnsavedInput(next: () => void): void {
-    if (this.holdsUnsavedInput()) void this.mayDiscardInput().then((agreed) => agreed && next());
-    else next();
+    void this.mayDiscardInput().then((agreed) => agreed && next());
   }
 
   /** For a reload, which also ends the pages in which an agent works. To leave the program has a question of its own. */
@@ -142,20 +134,24 @@ export class ClosePolicy {
     } else this.afterUnsavedInput(next);
   }
 
-  private holdsTypedText(): boolean {
-    return this.typedTextSources.some((source) => source.holdsText());
-  }
-
-  private holdsUnsavedInput(): boolean {
-    return this.unsavedInput || this.holdsTypedText();
+  /** Also for a web page that asks its user before it is left. False while the question is already open. */
+  askToDiscardInput(): Promise<boolean> {
+    return this.ask('discard', {
+      kind: 'warning',
+      title: '尚未保存',
+      message: '打开的表单、网页或录音里可能有尚未保存的内容',
+      detail: '继续后，这些内容不会保留。',
+      buttons: ['放弃并继续', '取消'],
+      defaultButton: 1,
+    });
   }
 
   private async mayDiscardInput(): Promise<boolean> {
-    if (this.holdsTypedText()) await Promise.all(this.typedTextSources.map((source) => source.forgetSentText?.()));
-    return !this.holdsUnsavedInput() || this.askToDiscardInput();
+    const answers = await Promise.all(this.inputSources.map((source) => source()));
+    return !(this.unsavedInput || answers.includes(true)) || this.askToDiscardInput();
   }
 
-  /** The user may have asked again while the text was examined. A second quit would cut off the clean-up. */
+  /** The user may have asked again while the pages were asked. A second quit would cut off the clean-up. */
   private quit(): void {
     if (!this.needs.isQuitting()) this.needs.quit();
   }
@@ -179,17 +175,6 @@ export class ClosePolicy {
     if (!agreed || window.isDestroyed()) return;
     this.backgroundAccepted = true;
     hide(window);
-  }
-
-  private askToDiscardInput(): Promise<boolean> {
-    return this.ask('discard', {
-      kind: 'warning',
-      title: '尚未保存',
-      message: '打开的表单、网页或录音里可能有尚未保存的内容',
-      detail: '继续后，这些内容不会保留。',
-      buttons: ['放弃并继续', '取消'],
-      defaultButton: 1,
-    });
   }
 
   private askBeforeLeaving(

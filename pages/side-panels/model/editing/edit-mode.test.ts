@@ -13,7 +13,7 @@ async function editing(firstPick: unknown = success(PICKED)) {
   vi.useFakeTimers();
   const sent: string[] = [];
   const answers: Record<string, (() => unknown) | undefined> = {};
-  /** Tabs with edits that could not be saved when edit mode ended. */
+  /** Tabs whose pages hold text that would be lost. */
   const unsavedTabs = new Set<string>();
   const picks = [firstPick];
   const names = ['ApplyStyle', 'AutoSaveHtml', 'FinishElement', 'CancelPicker'];
@@ -27,8 +27,7 @@ async function editing(firstPick: unknown = success(PICKED)) {
   const host = installTestHost({
     ...Object.fromEntries(handlers),
     'browser:editPickElement': () => picks.shift() ?? lateAnswer().handler(),
-    'browser:holdsUnsentText': () => answers.HoldsUnsentText?.() ?? success({ holdsText: false }),
-    'browser:holdsFormText': (params) => {
+    'browser:holdsUnsentText': (params) => {
       const { tabId } = params as { tabId: string };
       return success({ holdsText: unsavedTabs.has(tabId) });
     },
@@ -100,9 +99,9 @@ test('a failure that can pass keeps edit mode on, however often the user tries t
 });
 
 test('a reload asks before it discards typed text that can never be saved', async () => {
-  const { mode, answers, mayDiscard, view } = await editing();
+  const { mode, answers, unsavedTabs, mayDiscard, view } = await editing();
   answers.AutoSaveHtml = () => failure(EDIT_FAILURES.changedOutside);
-  answers.HoldsUnsentText = () => success({ holdsText: true });
+  unsavedTabs.add(TAB.id);
   await vi.advanceTimersByTimeAsync(250);
   mayDiscard.mockResolvedValueOnce(false);
   expect([await mode.exitForCommand('reload', TAB.id), view().isEditing]).toEqual([false, true]);
@@ -114,7 +113,6 @@ test('a page also asks before it is left when edit mode has ended without a save
   const { mode, answers, unsavedTabs, mayDiscard, view } = await editing();
   unsavedTabs.add(TAB.id);
   answers.AutoSaveHtml = () => failure(EDIT_FAILURES.changedOutside);
-  answers.HoldsUnsentText = () => success({ holdsText: true });
   await vi.advanceTimersByTimeAsync(250);
   await mode.exitByToggle();
   await mode.exitByToggle();
@@ -128,9 +126,6 @@ test('a page also asks before it is left when edit mode has ended without a save
   unsavedTabs.clear();
   expect(await next.exitForCommand('goBack', TAB.id)).toBe(true);
   expect(mayDiscard).toHaveBeenCalledTimes(2);
-  // A reload loses other text too.
-  expect(await next.exitForCommand('reload', TAB.id)).toBe(true);
-  expect(mayDiscard).toHaveBeenCalledTimes(3);
 });
 
 test('edits that can never be saved do not hold up the other tabs', async () => {

@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
-import { holdsFormText, holdsUnsentText } from '../browser/unsent-text.ts';
+import { holdsUnsentText } from '../browser/unsent-text.ts';
 import type { PanelScope } from '../panel-scope.ts';
 
 const AUTO_SAVE_INTERVAL_MS = 250;
@@ -140,9 +140,7 @@ export class EditMode {
     const context = this.context?.tabId === tabId ? this.context : null;
     // A reload is the way out of a file that has changed outside.
     const discard = action === 'reload' && context?.cannotSave === true;
-    // Searches are often followed by "back".
-    const asks = discard || (!context && (action === 'reload' || (await holdsFormText(tabId))));
-    if (asks && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
+    if ((discard || !context) && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
     return !context || this.exitEditMode({ discard });
   }
 

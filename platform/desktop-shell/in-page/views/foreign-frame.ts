@@ -20,19 +20,11 @@ const OPEN_FIELD = 'select:open, input:open';
 const MAX_SUGGESTIONS = 512;
 /** Longer texts would block the app's window, which draws the lists. The browser itself cuts suggestions here, too. */
 const MAX_ENTRY_LENGTH = 1024;
-/** Further than the mouse slips during a click. */
-const MIN_DRAG_PX = 10;
-/** In these, the browser itself handles a drag. */
-const FIELD_OR_PLAYER = 'input, textarea, select, video, audio';
-/** The fields of a form that are answered without typing. A slider is mostly part of a player. */
-const CHOICE = 'input[type="radio"], input[type="checkbox"], select';
 
 /** Without the keyboard, a text field shows neither its caret nor the browser's ring. Shadow roots inherit the first. */
 const NO_CARET = `:root, :read-write { caret-color: transparent !important }
   :read-write:focus { outline: none !important }`;
 
-/** The text field in which the user has typed last, with the element around it. Tables remove the field after each cell. */
-let typed: { field: HTMLInputElement | HTMLTextAreaElement; parent: Element | null; address: string } | null = null;
 let reportedField: Field | null = null;
 let lastKey: KeyboardEvent | null = null;
 let listening = new AbortController();
@@ -52,8 +44,6 @@ function listen(): void {
   reportSuggestions();
   reportCopies();
   reportVideos();
-  reportDrags();
-  reportChanges();
   followForms(listening.signal);
   on('beforeprint', () => report({ printing: true }));
   on('keydown', leaveFullScreen);
@@ -90,6 +80,18 @@ export function takeHandledKey(): boolean {
   const isHandled = lastKey?.defaultPrevented === true;
   lastKey = null;
   return isHandled;
+}
+
+/**
+ * Called by the host. Asks the document what the browser asks it before it is left: whether to warn its user. As there, a
+ * document without any press since it has loaded is not asked.
+ */
+export function asksToStay(): boolean {
+  if (!navigator.userActivation.hasBeenActive) return false;
+  const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
+  event.initEvent('beforeunload', false, true);
+  dispatchEvent(event);
+  return event.defaultPrevented || event.returnValue !== '';
 }
 
 /** Called by the host. Returns the field of the last report. */
@@ -224,90 +226,4 @@ function reportVideos(): void {
     if (target instanceof HTMLVideoElement && (target.controls || !target.muted)) report({ playing: true });
   };
   on('timeupdate', onProgress);
-}
-
-/**
- * In a diagram or on a map the user works with the mouse alone. The browser begins no selection for a drag that the page
- * handles, except in some SVG drawings, which then has no text.
- */
-function reportDrags(): void {
-  let press: { x: number; y: number; place: Element } | null = null;
-  let selection: Event | null = null;
-  on('pointerdown', (event) => {
-    const [place] = event.composedPath();
-    const isForPage = event.isTrusted && event.button === 0 && place instanceof Element;
-    press = isForPage && !isBrowsersOwn(place, event) ? { x: event.clientX, y: event.clientY, place } : null;
-    selection = null;
-  });
-  on('selectstart', (event) => (selection = event));
-  on('pointerup', ({ clientX, clientY }) => {
-    if (!press || Math.hypot(clientX - press.x, clientY - press.y) < MIN_DRAG_PX) return;
-    const selects = selection !== null && !selection.defaultPrevented;
-    if (!selects || (press.place instanceof SVGElement && String(getSelection()) === ''))
-      report({ changed: 'drawing' });
-  });
-}
-
-function isBrowsersOwn(place: Element, { clientX, clientY, offsetX, offsetY }: PointerEvent): boolean {
-  if (place.matches(FIELD_OR_PLAYER)) return true;
-  const { clientWidth, clientHeight } = place;
-  // The scroll bars lie outside the client area, which a drawing's elements and the parts of a line lack.
-  if (place === document.documentElement) return clientX >= clientWidth || clientY >= clientHeight;
-  return clientWidth > 0 && (offsetX >= clientWidth || offsetY >= clientHeight);
-}
-
-/** The input that the shell can't see in the keys and clicks that it passes on. */
-function reportChanges(): void {
-  on('input', (event) => {
-    const [place] = event.composedPath();
-    if (event.isTrusted && place instanceof Element && place.matches(CHOICE)) report({ changed: 'field' });
-  });
-  const reportText = (event: Event) => {
-    const [place] = event.composedPath();
-    if (!event.isTrusted || !(place instanceof HTMLElement)) return;
-    const isDrawing = isOnlyForKeys(place);
-    if (isDrawing) report({ changed: 'drawing' });
-    if (isDrawing || place.isContentEditable || isInForm(place)) report({ changed: 'form' });
-  };
-  on('beforeinput', reportText);
-  // Many editors insert these themselves, and the browser then sends no such event.
-  for (const type of ['paste', 'drop'] as const) {
-    on(type, (event) => {
-      const [place] = event.composedPath();
-      if (place instanceof Element && place.matches(':read-write')) reportText(event);
-    });
-  }
-}
-
-/**
- * Whether the user would miss what stands in the fields. A single one is mostly a search or a filter. On the way back, the
- * browser restores only some forms, and of others the text without the script's knowledge of it.
- */
-function isInForm(place: HTMLElement): boolean {
-  const isField = place instanceof HTMLInputElement || place instanceof HTMLTextAreaElement;
-  if (!isField || place.matches('[type="search"], [role="searchbox"]')) return false;
-  // Search engines have a text area with this role, and date pickers a field.
-  if (place instanceof HTMLTextAreaElement && place.role !== 'combobox') return true;
-  const [last, parent] = [typed, place.parentElement];
-  typed = { field: place, parent, address: location.href };
-  if (!last || last.field === place) return false;
-  if (last.field.isConnected) return last.field.value !== '';
-  if (last.parent?.isConnected) return last.parent !== parent;
-  // A form may show one step after the other in the same place. A search that the page has drawn anew keeps its name.
-  return last.address === location.href && nameOf(last.field) !== nameOf(place);
-}
-
-function nameOf({ id, name, placeholder }: HTMLInputElement | HTMLTextAreaElement): string {
-  return [id, name, placeholder].join(' ');
-}
-
-/** Most code editors draw their text themselves, and take the keys in an element that nobody sees. */
-function isOnlyForKeys(place: HTMLElement): boolean {
-  if (place.isContentEditable) return false;
-  // Only an `EditContext` takes text in an element that is no field.
-  if (!place.matches(':read-write') || !place.checkVisibility({ opacityProperty: true })) return true;
-  const { x, y, width, height } = place.getBoundingClientRect();
-  const root = place.getRootNode();
-  const isDocument = root instanceof Document || root instanceof ShadowRoot;
-  return isDocument && root.elementFromPoint(x + width / 2, y + height / 2) !== place;
 }

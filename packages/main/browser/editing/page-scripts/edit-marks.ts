@@ -28,19 +28,23 @@ export interface EditUndoRecord {
   replacementElement?: Element;
 }
 
-/** The document that is saved. */
+/** The file of the shown page. */
 export interface EditedFile {
+  /** In Base64, as it was read. */
+  source: string;
+  /** As the browser reads it, with the user's changes. */
   content: Document;
+  /** The elements without the user's changes, in the file's order, and those of the content that were made of them. */
+  copies: Map<Element, Element>;
+  /** Of the file as it was last read or saved. */
   hash: string;
-  encoding: string;
-  /** As it was last read or saved. */
-  text: string;
-  /** What the browser has made of that text. */
-  html: string;
-  /** The contents of its `noscript` elements, which it holds as marks. */
-  noscripts: string[];
   /** Its counterparts of shown elements. */
   stored: WeakMap<Element, Element>;
+  /**
+   * Edited elements of the content that show no spaces and line breaks at their edges. The browser drops these when it
+   * edits the text.
+   */
+  blocks: WeakSet<Element>;
 }
 
 /** The "style" attributes before the user chose a value for one property, in the page and in the file. */
@@ -55,15 +59,22 @@ interface EditState {
   /** The user's steps in their order. Successive typing is one step here, and one or more in the browser's own undo. */
   __velmorBrowserEditSteps?: (StyleStep | 'typing')[];
   __velmorBrowserEditFile?: EditedFile;
-  __velmorBrowserEditDirty?: boolean;
+  /** The number of changes that are not saved. */
+  __velmorBrowserEditDirty?: number;
   __velmorBrowserEditUndo?: EditUndoRecord[];
-  /** The file as this document was last saved to it. */
-  __velmorBrowserEditSaved?: Pick<EditedFile, 'hash' | 'encoding'>;
   __velmorBrowserPickerController?: { next(): Promise<unknown>; cancel(): void };
   __velmorBrowserPickerCancel?: () => void;
 }
 
 export const page: Window & EditState = window;
+
+/** Until the change is saved, the browser asks before the page is left, as for any text that would be lost. */
+export function noteChange(): void {
+  if (page.__velmorBrowserEditDirty === undefined) {
+    page.addEventListener('beforeunload', (event) => page.__velmorBrowserEditDirty && event.preventDefault());
+  }
+  page.__velmorBrowserEditDirty = (page.__velmorBrowserEditDirty ?? 0) + 1;
+}
 
 export function undoRecordOf(element: Element): EditUndoRecord {
   page.__velmorBrowserEditUndo ??= [];

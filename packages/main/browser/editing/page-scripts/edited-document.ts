@@ -2,120 +2,32 @@
 The file of the edited page as a document of its own, in which no script runs. It receives every change that the user
 makes in the shown page, and only this document is saved: the shown one also holds what the page's scripts have drawn.
 */
-import { hasAuthorsOrder } from './browser-form.ts';
-import { cleanClone, type EditedFile, endInlineEditing, FOREIGN_NODES, page } from './edit-marks.ts';
-import {
-  declareUtf8,
-  decodeFile,
-  encodeFile,
-  type FileContent,
-  isDeclared,
-  isUtf16,
-  UTF8_DECLARATION,
-} from './file-encoding.ts';
-import { textsWithChange } from './text-change.ts';
+import { cleanClone, endInlineEditing, FOREIGN_NODES, page } from './edit-marks.ts';
 
 export const NOT_IN_FILE = "This content is drawn by the page's script and is not in the HTML file";
 export const NOT_CERTAIN = 'It is not certain which place in the HTML file this content belongs to';
-
-const TEXT_BEFORE_ROOT = /^(?:\s+|<!--[\s\S]*?-->|<[!?][^>]*>)*/;
-const TEXT_BEFORE_HEAD = new RegExp(`${TEXT_BEFORE_ROOT.source}(?:<html\\b[^>]*>)?`, 'i');
 
 /** What stands beside a text identifies it in a row, but hardly in a long list or article. */
 const MAX_ROW_LENGTH = 30;
 
 /** Also finds comments and the elements that only contain text, in which the word is no tag. */
 const NOSCRIPT =
-  /<!--[\s\S]*?-->|<(script|style|textarea|title)\b[\s\S]*?<\/\1\s*>|(<noscript\b[^>]*>)([\s\S]*?)(<\/noscript\s*>)/gi;
-const NOSCRIPT_MARK = 'velmor-noscript-';
-/** In the browser's form. The parser drops the first line break of these elements, and the browser writes no other for it. */
-const EMPTY_FIRST_LINE =
-  /<!--[\s\S]*?-->|<(script|style|title)\b[\s\S]*?<\/\1>|(<(?:pre|listing|textarea)\b(?:"[^"]*"|[^">])*>)(?=\n)/g;
+  /<!--[\s\S]*?-->|<(script|style|textarea|title)\b[\s\S]*?<\/\1\s*>|(<noscript\b[^>]*>)[\s\S]*?(<\/noscript\s*>)/gi;
 
-/**
- * `hash` is that of the file, by which the host knows whether the page has its newest version. False when a save would
- * destroy some of the file's bytes.
- */
-export function readFile(base64: string, hash: string): boolean {
-  const saved = page.__velmorBrowserEditSaved;
-  // A save may have changed the encoding, while the document keeps the one in which it was loaded.
-  const encoding = saved?.hash === hash ? saved.encoding : document.characterSet;
-  const text = decodeFile(base64, encoding);
-  if (text === null) return false;
-  const parsed = parse(text);
-  page.__velmorBrowserEditFile = { ...parsed, text, html: htmlOf(parsed), hash, encoding, stored: new WeakMap() };
-  return true;
-}
-
-/** What to save. Null without a file, and when a part of its text would be lost. */
-export function fileContent(): FileContent | null {
-  const file = page.__velmorBrowserEditFile;
-  if (!file) return null;
-  const hadEncoding = isUtf16(file.encoding) || !isAscii(file.text) || isDeclared(file.content);
-  if (!takeChanges(file)) return null;
-  if (file.encoding !== 'UTF-8') {
-    const content = (hadEncoding || isAscii(file.text)) && encodeFile(file.text, file.encoding);
-    if (content) return content;
-    // After the user's change, because only one place at a time is found in the text.
-    declareUtf8(file.content);
-    takeChanges(file);
-    file.encoding = 'UTF-8';
-  }
-  return { content: file.text, encoding: 'utf8' };
-}
-
-/** False when a part of the text would be lost. */
-function takeChanges(file: EditedFile): boolean {
-  const html = htmlOf(file);
-  const text = html.includes(NOSCRIPT_MARK) ? null : changedText(file, html);
-  if (text === null) return false;
-  Object.assign(file, { text, html });
-  return true;
-}
-
-function changedText({ text, html: before }: EditedFile, html: string): string | null {
-  for (const changed of textsWithChange(text, before, html)) if (htmlOf(parse(changed)) === html) return changed;
-  // Without a tag for its head, a page has no text before which the declaration of its encoding could be found.
-  const declared = text.replace(TEXT_BEFORE_HEAD, `$&${UTF8_DECLARATION}`);
-  if (htmlOf(parse(declared)) === html) return declared;
-  // In the browser's form, an instruction for a server ends at its first ">", and the rest of it is text.
-  if (text.match(/<\?[\s\S]*?\?>/g)?.some((instruction) => instruction.indexOf('>') < instruction.length - 1))
-    return null;
-  if (!hasAuthorsOrder(text, before)) return null;
-  // The browser's form has neither comments before the root nor the public name of the document's type.
-  const start = TEXT_BEFORE_ROOT.exec(text)?.[0] ?? '';
-  // The others are comments in it.
-  const root = html.slice(html.indexOf('\n') + 1).replace(/<!--(\?[^>]*)-->/g, (comment, instruction) => {
-    return text.includes(`<${instruction}>`) ? `<${instruction}>` : comment;
-  });
-  return start + root;
-}
-
-function isAscii(text: string): boolean {
-  return !/[^\0-\x7F]/.test(text);
-}
-
-interface ParsedFile {
-  content: Document;
-  noscripts: string[];
-}
-
-function parse(text: string): ParsedFile {
-  const noscripts: string[] = [];
+/** `hash` is that of the file, by which the host knows whether the page has its newest version. */
+export function readFile(source: string, hash: string): void {
+  const bytes = Uint8Array.from(atob(source), (character) => character.charCodeAt(0));
+  const text = new TextDecoder(document.characterSet).decode(bytes);
   // Without scripts, the parser reads this content as elements, and would move some of it from the head to the body.
-  const marked = text.replace(NOSCRIPT, (whole, _textElement, start, content, end) => {
-    return start ? `${start}<!--${NOSCRIPT_MARK}${noscripts.push(content) - 1}-->${end}` : whole;
-  });
-  return { content: new DOMParser().parseFromString(marked, 'text/html'), noscripts };
-}
-
-function htmlOf({ content, noscripts }: ParsedFile): string {
-  const { doctype, documentElement } = content;
-  const root = documentElement.outerHTML.replace(EMPTY_FIRST_LINE, (whole, _textElement, start) => {
-    return start ? `${start}\n` : whole;
-  });
-  const html = `${doctype ? `<!DOCTYPE ${doctype.name}>` : '<!doctype html>'}\n${root}`;
-  return html.replace(new RegExp(`<!--${NOSCRIPT_MARK}(\\d+)-->`, 'g'), (_, at) => noscripts[at] ?? '');
+  const shown = text.replace(NOSCRIPT, (whole, _textElement, start, end) => (start ? start + end : whole));
+  const original = new DOMParser().parseFromString(shown, 'text/html');
+  // The parser divides long texts.
+  original.normalize();
+  // A copy is a document, too.
+  const content = original.cloneNode(true) as Document;
+  const elements = content.querySelectorAll('*');
+  const copies = new Map([...original.querySelectorAll('*')].map((each, at) => [each, elements[at] ?? each]));
+  page.__velmorBrowserEditFile = { source, content, copies, hash, stored: new WeakMap(), blocks: new WeakSet() };
 }
 
 /** The element's counterpart in the file, or null where there is none or it is not certain. */
@@ -138,7 +50,11 @@ export function whyNotStored(element: Element): string {
 export function storeContent(element: Element): void {
   const clone = cleanClone(element);
   endInlineEditing(clone);
-  storedElement(element)?.replaceChildren(...clone.childNodes);
+  const stored = storedElement(element);
+  const { display, whiteSpace } = getComputedStyle(element);
+  if (stored && display !== 'inline' && /^(normal|nowrap)$/.test(whiteSpace))
+    page.__velmorBrowserEditFile?.blocks.add(stored);
+  stored?.replaceChildren(...clone.childNodes);
 }
 
 export function storeReplacement(element: Element, replacement: Element): void {

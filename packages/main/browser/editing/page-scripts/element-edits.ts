@@ -3,6 +3,7 @@ import type { EditableStyleProperty } from '@velmor/shared/page-editing';
 import {
   captureText,
   type EditUndoRecord,
+  noteChange,
   page,
   restoreStyle,
   setOrRemove,
@@ -28,9 +29,10 @@ export function applyStyle(selector: string, property: EditableStyleProperty, va
   noteStyle({ element, property, ...before });
   const name = property.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
   const priority = isOverridden(element, name, value) ? 'important' : '';
-  // The stored element is of the same kind.
-  for (const each of [element, stored as HTMLElement]) each.style.setProperty(name, value, priority);
-  page.__velmorBrowserEditDirty = true;
+  element.style.setProperty(name, value, priority);
+  const declaration = `${name}: ${element.style.getPropertyValue(name)}${priority && ' !important'};`;
+  stored.setAttribute('style', withDeclaration(before.stored ?? '', name, declaration));
+  noteChange();
   return true;
 }
 
@@ -48,6 +50,12 @@ function isOverridden(element: HTMLElement, name: string, value: string): boolea
   });
   element.style.cssText = ownStyle;
   return actual !== wanted;
+}
+
+/** The author's declarations stay as they are written. Some may be for other programs, or have values from a template. */
+function withDeclaration(style: string, name: string, declaration: string): string {
+  const others = style.replace(new RegExp(`(^|;)\\s*${name}\\s*:[^;]*`, 'gi'), '').replace(/^[;\s]+|[;\s]+$/g, '');
+  return others ? `${others}; ${declaration}` : declaration;
 }
 
 export function applyText(selector: string, text: string): Outcome {
@@ -123,7 +131,7 @@ export function revert(): void {
     if (record.element.isConnected) restore(record);
   }
   page.__velmorBrowserEditUndo = [];
-  page.__velmorBrowserEditDirty = false;
+  if (page.__velmorBrowserEditDirty) page.__velmorBrowserEditDirty = 0;
   // The next pick reads the file again, which has none of these changes.
   page.__velmorBrowserEditFile = undefined;
 }

@@ -5,6 +5,7 @@ import {
   HOVER_CLASS,
   isInlineEdited,
   markInlineEdit,
+  noteChange,
   PICKER_HINT,
   PICKER_STYLE,
   page,
@@ -210,7 +211,7 @@ function keepTypingFromPage(element: HTMLElement): void {
     }
     if (event.type === 'input') {
       storeContent(element);
-      page.__velmorBrowserEditDirty = true;
+      noteChange();
     }
     if (event instanceof KeyboardEvent && event.key === ' ' && element.closest('button, summary')) typeSpace(event);
   };
@@ -228,10 +229,11 @@ function typePlainText(event: InputEvent): void {
   const lines = inputType === 'insertParagraph' ? ['', ''] : (text ?? '').split(/\r?\n/);
   if (lines.length === 1 && !isPaste && !inputType.startsWith('format')) return;
   event.preventDefault();
-  for (const [index, line] of lines.entries()) {
+  // Not `entries`, which some libraries of old pages replace.
+  lines.forEach((line, index) => {
     if (index > 0) document.execCommand('insertLineBreak');
     if (line) document.execCommand('insertText', false, line);
-  }
+  });
 }
 
 /** In a button, the space bar would click the button. */

@@ -1,5 +1,5 @@
 /* Takes back chosen styles. The browser's own undo knows only what was typed. */
-import { page, restoreStyle, type StyleStep } from './edit-marks.ts';
+import { noteChange, page, restoreStyle, type StyleStep } from './edit-marks.ts';
 import { storedElement } from './edited-document.ts';
 
 export function noteTyping(): void {
@@ -28,6 +28,6 @@ export function undoStyle(): Element | null {
   if (!stored) return null;
   restoreStyle(step.element, step.shown);
   restoreStyle(stored, step.stored);
-  page.__velmorBrowserEditDirty = true;
+  noteChange();
   return step.element;
 }

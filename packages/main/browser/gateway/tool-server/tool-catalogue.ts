@@ -47,7 +47,8 @@ export const TOOLS = [
     'Scrolls an element into view and clicks it with the mouse. To choose in a drop-down list, click the option; ' +
       'where a list shows no option to click, use the arrow keys and Enter. ' +
       'It does not wait for what the click starts: follow it with wait_for or a snapshot. A link for a new window ' +
-      'opens in the same tab, alerts are accepted, confirm and prompt boxes are declined, and downloads are refused.',
+      'opens in the same tab, alerts are accepted, confirm and prompt boxes are declined and named in the answer, and ' +
+      'downloads are refused.',
     { pageHandle, ref },
   ),
   tool(

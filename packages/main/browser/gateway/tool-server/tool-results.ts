@@ -21,8 +21,7 @@ const ADVICE_OF_ACTION: Partial<Record<string, string>> = {
   close_an_unused_tab:
     'All 8 tabs of this workspace are in use. Close one of yours that you no longer need. If you have none, other tasks ' +
     'use them, or the user has typed into them: ask the user to close one in the side panel, or try again later.',
-  open_new_tab:
-    'If they may still need it, leave them this page and open another one. If not, make the same call again.',
+  open_new_tab: 'Leave them this page, and open another one.',
   use_jpeg: 'Ask for the format "jpeg".',
 };
 

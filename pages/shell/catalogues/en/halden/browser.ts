@@ -10,10 +10,7 @@ export const browser: Translated<typeof zh> = {
   openExternal: 'Open in external browser',
   downloadRefused: 'Files can\'t be downloaded here. Use "Open in external browser" above the page.',
   pageSays: 'The page says: {{text}}',
-  pageAsks:
-    'The page asks "{{text}}". Questions can\'t be answered here, so it got "Cancel". Use "Open in external browser" above the page.',
   printRefused: 'Pages can\'t be printed here. Use "Open in external browser" above the page.',
-  closeRefused: 'The page wants to close its window. Go back, or close its tab.',
   fileSaved: 'File saved: {{path}}',
   loading: 'Loading...',
   newTab: 'New tab',
@@ -62,7 +59,7 @@ export const browser: Translated<typeof zh> = {
     pageLeft: 'The page is no longer an editable workspace HTML file',
     sessionExpired: 'Edit session has expired',
     cannotSerialize:
-      "One of your changes would damage the rest of the file, so nothing is saved. Undo it, or reload the page to discard what isn't saved.",
+      "The place of your change in the file isn't certain, so nothing is saved. Undo it, or reload the page to discard what isn't saved.",
     saveFailed: 'Failed to save HTML',
     cancelFailed: 'Failed to cancel editing',
     deleteFailed: 'Failed to delete element',

@@ -1,0 +1,43 @@
+import type { Dialogs, PageView, Unsubscribe } from '@velmor/desktop-shell';
+import type { BrowserTabRecord } from './browser-tab.ts';
+
+/** The box has room for a few sentences. */
+const MAX_QUESTION_LENGTH = 500;
+const BUTTONS: [string, string] = ['确定', '取消'];
+
+/** How the user is asked. */
+export interface UserQuestions {
+  dialogs: Pick<Dialogs, 'showMessage' | 'askText'>;
+  /** Whether a page may be left that asks its user to stay. */
+  mayDiscardInput(): Promise<boolean>;
+}
+
+/**
+ * A page waits while its question is open. The user answers what follows from their own use of the page. While the agent
+ * uses it, the user may be absent: their text stays, and the agent is told what the page has asked.
+ */
+export function answerPageQuestions(
+  tab: BrowserTabRecord,
+  page: PageView,
+  { dialogs, mayDiscardInput, isAgentActing }: UserQuestions & { isAgentActing(): boolean },
+): Unsubscribe[] {
+  return [
+    page.on('leave-asked', ({ answer }) => {
+      if (!isAgentActing()) return void mayDiscardInput().then(answer);
+      answer(!tab.holdsUserWork);
+      if (tab.holdsUserWork) tab.tellAgent('The page has not been left, because the user has unsaved text in it.');
+    }),
+    page.on('question-asked', ({ text, input, byUser, answer }) => {
+      const message = text.slice(0, MAX_QUESTION_LENGTH);
+      if (!byUser) {
+        tab.tellAgent(`The page has asked "${message}", and got the answer "Cancel".`);
+        return answer(null);
+      }
+      // Without a window: a page can ask without end, and its tab has to stay within reach.
+      const title = `${URL.parse(page.url)?.host || '网页'} 询问`;
+      if (input !== null) return void dialogs.askText({ title, message, text: input, buttons: BUTTONS }).then(answer);
+      const box = { kind: 'information', title, message, buttons: BUTTONS, cancelButton: 1 } as const;
+      void dialogs.showMessage(box).then((button) => answer(button === 0 ? '' : null));
+    }),
+  ];
+}

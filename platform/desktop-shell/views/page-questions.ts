@@ -1,0 +1,85 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { PageTarget } from '../chromium/page-target.ts';
+import type { EventPayload } from '../chromium/protocol-client.ts';
+import type { PageViewEvents } from '../shell.ts';
+import type { ViewFrames } from './view-frames.ts';
+import type { ViewScreen } from './view-screen.ts';
+
+const ANSWER_LIMIT_MS = 1500;
+
+interface QuestionNeeds {
+  target: PageTarget;
+  frames: ViewFrames;
+  screen: ViewScreen;
+  /** Passes a question on. False when nobody listens. */
+  ask<Name extends 'leave-asked' | 'question-asked'>(name: Name, question: PageViewEvents[Name]): boolean;
+}
+
+/**
+ * What a page asks its user: whether to leave it, and by `confirm()` and `prompt()`. The browser holds the page, with all that
+ * it would send, until there is an answer. Where nobody can give one, the shell does at once: the page is left, and all else
+ * gets "Cancel".
+ */
+export class PageQuestions {
+  /** Answers the question that the page waits for. */
+  private open: { answer(accept: boolean, input?: string): void; isAboutLeaving: boolean } | null = null;
+  private isHostStep = false;
+  private isBeingAsked = false;
+
+  constructor(private readonly needs: QuestionNeeds) {
+    const { session } = needs.target;
+    session.on('Page.javascriptDialogOpening', (dialog) => this.hear(dialog));
+    session.on('Page.javascriptDialogClosed', () => (this.open = null));
+  }
+
+  isOpen(): boolean {
+    return this.open !== null;
+  }
+
+  /** Call this before the host leads the page elsewhere. Until `endStep`, nobody is asked. */
+  beginStep(): void {
+    this.isHostStep = true;
+    this.open?.answer(false);
+  }
+
+  endStep(): void {
+    this.isHostStep = false;
+  }
+
+  async asksToStay(): Promise<boolean> {
+    if (this.open?.isAboutLeaving) return true;
+    const { screen, frames } = this.needs;
+    if (!screen.isUsedByUser) return false;
+    this.isBeingAsked = true;
+    const answer = screen.afterTyping().then(() => frames.asksToStay(ANSWER_LIMIT_MS));
+    const isAsking = await Promise.race([answer, pause(ANSWER_LIMIT_MS, false, { ref: false })]);
+    this.isBeingAsked = false;
+    return isAsking;
+  }
+
+  private hear({ type, message: text, defaultPrompt = '' }: EventPayload<'Page.javascriptDialogOpening'>): void {
+    const { target, screen, ask } = this.needs;
+    const answer = (accept: boolean, promptText?: string) => {
+      // The page may have gone on, and ask something else now.
+      if (this.open?.answer !== answer) return;
+      this.open = null;
+      target.session.post('Page.handleJavaScriptDialog', { accept, promptText });
+    };
+    const isAboutLeaving = type === 'beforeunload';
+    this.open = { answer, isAboutLeaving };
+    if (type === 'alert') answer(true);
+    else if (isAboutLeaving) {
+      if (this.isHostStep || !screen.isUsedByUser || !ask('leave-asked', { answer })) answer(true);
+    } else {
+      const byUser = screen.isUserActing();
+      const answerBox = (input: string | null) => {
+        // The next question of the page is for the same user, however long they have taken for this one.
+        if (byUser && this.open?.answer === answer) screen.noteUserAct();
+        answer(input !== null, input ?? undefined);
+      };
+      const question = { text, input: type === 'prompt' ? defaultPrompt : null, byUser, answer: answerBox };
+      // As in every browser, a page can't ask anything while it is asked whether to leave it.
+      if (this.isHostStep || this.isBeingAsked || !ask('question-asked', question)) answer(false);
+    }
+  }
+}
