@@ -360,8 +360,8 @@ export interface WindowRequest {
   url: string;
   /** By which the page can use the same window again, or "". */
   name: string;
-  /** The window was empty until now, and the user has gone on in the page meanwhile. */
-  isLate: boolean;
+  /** The page should not be replaced: it asks to stay, or its user has gone on while the window was empty. */
+  keepsPage: boolean;
   /** Somebody has just asked for it, and may see it at once. */
   inFront: boolean;
   /** For `loadUrl` of another view. */

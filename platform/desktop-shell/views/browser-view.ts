@@ -221,7 +221,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
     this.navigation = navigation;
     const mayLead = (request: WindowRequest) => this.isAllowed('new-window', request);
-    const newWindows = new NewWindows({ target, gates, frames, screen, navigation, mayLead });
+    const newWindows = new NewWindows({ target, gates, frames, screen, navigation, questions, mayLead });
     return { target, window, navigation, questions, screen, newWindows };
   }
 

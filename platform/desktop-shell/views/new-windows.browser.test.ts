@@ -208,6 +208,16 @@ test('a page shows in its place what it has made for a new window', async () => 
   await soon(async () => expect(await view.runScript('document.title')).toBe('Invoice'));
 });
 
+test('a page that asks its user to stay is not replaced, although nobody has typed into it', async () => {
+  const asked = vi.fn((request: PageViewEvents['new-window']) => request.preventDefault());
+  shown = `${TELL_REACHED}<script>onbeforeunload = (event) => event.preventDefault()</script>${link('target="_blank"')()}`;
+  await view.loadUrl(at('shop', '/page'));
+  onTestFinished(view.on('new-window', asked));
+  await clickWhenShown(page.mouse);
+  await eventually(() => asked.mock.lastCall);
+  expect(asked.mock.lastCall?.[0]).toMatchObject({ keepsPage: true, inFront: true });
+});
+
 test('only a page that somebody uses gets a window, and no frame beside the place of a click', async () => {
   const asked: string[] = [];
   onTestFinished(view.on('new-window', ({ url }) => asked.push(url)));
@@ -237,6 +247,6 @@ test('a page beside an empty window follows its size, and stays when the address
   }
   await page.keyboard.press('a');
   await eventually(() => asked.mock.lastCall);
-  expect(asked.mock.lastCall?.[0]).toMatchObject({ url: at('bank', '/late'), isLate: true, inFront: false });
+  expect(asked.mock.lastCall?.[0]).toMatchObject({ url: at('bank', '/late'), keepsPage: true, inFront: false });
   expect(view.url).toBe(at('shop', '/page'));
 });

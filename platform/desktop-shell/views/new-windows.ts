@@ -1,6 +1,7 @@
 import type { PageTarget } from '../chromium/page-target.ts';
 import type { EventPayload } from '../chromium/protocol-client.ts';
 import type { WindowOpener, WindowRequest } from '../shell.ts';
+import type { PageQuestions } from './page-questions.ts';
 import type { Gates } from './view-browser.ts';
 import type { ViewFrames, WantedWindow } from './view-frames.ts';
 import type { ViewNavigation } from './view-navigation.ts';
@@ -28,6 +29,7 @@ interface Needs {
   frames: ViewFrames;
   screen: ViewScreen;
   navigation: ViewNavigation;
+  questions: PageQuestions;
   /** Whether the page may go to the address itself. */
   mayLead(request: WindowRequest): boolean;
 }
@@ -94,9 +96,10 @@ export class NewWindows {
 
   private async lead({ url, headers = {}, postDataEntries = [] }: Partial<Request> & { url: string }): Promise<void> {
     const { window } = this;
-    const { screen, navigation, mayLead } = this.needs;
+    const { screen, navigation, questions, mayLead } = this.needs;
     if (!window || window.isClosed) return;
     this.closeTarget(window);
+    const asksToStay = await questions.asksToStay();
     const found = await window.script('opener()');
     // The page has gone on by itself.
     if (this.window !== window) return;
@@ -108,7 +111,11 @@ export class NewWindows {
     const opener = { ...NOWHERE, ...(found as Partial<WindowOpener> | undefined), ...request };
     const hasFiles = postDataEntries.some(({ bytes }) => bytes === undefined);
     // The files are known to the frame alone.
-    if (!hasFiles && !mayLead({ url, name, isLate, inFront: !isLate && navigation.isBeingUsed(), opener })) return;
+    if (
+      !hasFiles &&
+      !mayLead({ url, name, keepsPage: isLate || asksToStay, inFront: !isLate && navigation.isBeingUsed(), opener })
+    )
+      return;
     const hasLed = found !== undefined && (await script(`leadTo(${JSON.stringify(request)})`));
     if (hasLed === false) await this.load(url, { ...opener, ...NOWHERE });
   }

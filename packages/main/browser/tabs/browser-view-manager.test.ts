@@ -326,7 +326,7 @@ test('what a page wants in a new window gets its own tab beside typed text, or w
   manager.registerSurfaceWebContents(tabId, page);
   const opener = { address: 'https://a.test/', hasReferrer: true };
   const ask = (details: Partial<WindowRequest> = {}) => {
-    const request = { url: 'https://a.test/terms', name: '', isLate: false, inFront: true, opener, ...details };
+    const request = { url: 'https://a.test/terms', name: '', keepsPage: false, inFront: true, opener, ...details };
     const asked = Object.assign(preventable(), request);
     page.tell('new-window', asked);
     return asked.defaultPrevented;
@@ -334,7 +334,7 @@ test('what a page wants in a new window gets its own tab beside typed text, or w
   const answers = () => events().flatMap(({ type, payload }) => (type === 'new-window' ? [payload] : []));
 
   expect(ask()).toBe(false);
-  expect(ask({ isLate: true, inFront: false })).toBe(true);
+  expect(ask({ keepsPage: true, inFront: false })).toBe(true);
   await until('the late tab', () => ids().length === 2);
   page.tell('text-entered');
   // The agent expects the new page where it has clicked, unless the user clicks in the page that it still holds.

@@ -85,7 +85,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
 
 /**
  * A tab stays one view: what the page wants in a new window is loaded in its place. Only beside text that the user has typed
- * does it get a tab of its own, or when it comes after they have gone on. The agent expects the new page in the tab in which
+ * does it get a tab of its own, or where the page has to stay. The agent expects the new page in the tab in which
  * it has clicked.
  */
 export function configureWebContents(
@@ -94,7 +94,7 @@ export function configureWebContents(
   { openWindow, isAgentActing }: Pick<TabPageListener, 'isAgentActing'> & { openWindow: WindowOpening },
 ): Unsubscribe {
   return page.on('new-window', (request) => {
-    if (isAgentActing() || !(tab.isTyped || request.isLate)) return;
+    if (isAgentActing() || !(tab.isTyped || request.keepsPage)) return;
     request.preventDefault();
     openWindow(tab, request);
   });
