@@ -6,6 +6,8 @@ import type { ViewFrames } from './view-frames.ts';
 import type { ViewScreen } from './view-screen.ts';
 
 const ANSWER_LIMIT_MS = 1500;
+/** A script that still runs is ended, but only when it is certain that nobody waits for it any more. */
+const SCRIPT_LIMIT_MS = ANSWER_LIMIT_MS + 100;
 
 interface QuestionNeeds {
   target: PageTarget;
@@ -23,6 +25,8 @@ interface QuestionNeeds {
 export class PageQuestions {
   /** Answers the question that the page waits for. */
   private open: { answer(accept: boolean, input?: string): void; isAboutLeaving: boolean } | null = null;
+  /** Whether a handler for leaving the shown document did not end in time. It would not do so at the next step either. */
+  isStuck = false;
   private isHostStep = false;
   private isBeingAsked = false;
 
@@ -30,6 +34,9 @@ export class PageQuestions {
     const { session } = needs.target;
     session.on('Page.javascriptDialogOpening', (dialog) => this.hear(dialog));
     session.on('Page.javascriptDialogClosed', () => (this.open = null));
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === needs.target.id) this.isStuck = false;
+    });
   }
 
   isOpen(): boolean {
@@ -51,10 +58,11 @@ export class PageQuestions {
     const { screen, frames } = this.needs;
     if (!screen.isUsedByUser) return false;
     this.isBeingAsked = true;
-    const answer = screen.afterTyping().then(() => frames.asksToStay(ANSWER_LIMIT_MS));
-    const isAsking = await Promise.race([answer, pause(ANSWER_LIMIT_MS, false, { ref: false })]);
+    const answer = screen.afterTyping().then(() => frames.asksToStay(SCRIPT_LIMIT_MS));
+    const isAsking = await Promise.race([answer, pause(ANSWER_LIMIT_MS, 'unknown', { ref: false })]);
     this.isBeingAsked = false;
-    return isAsking;
+    this.isStuck = isAsking === 'unknown';
+    return isAsking === true;
   }
 
   private hear({ type, message: text, defaultPrompt = '' }: EventPayload<'Page.javascriptDialogOpening'>): void {

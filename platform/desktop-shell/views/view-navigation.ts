@@ -10,6 +10,8 @@ type Tell = <Name extends keyof PageViewEvents>(name: Name, event: PageViewEvent
 
 /** A page that is to be left and does not answer for this long is stuck in a script. */
 const STUCK_AFTER_MS = 1500;
+/** The same where it has been stuck a moment ago. */
+const KNOWN_STUCK_AFTER_MS = 200;
 /** What a page does later than this after the last act in it is its own doing. The browser counts the same. */
 export const ACT_LASTS_MS = 5000;
 
@@ -122,8 +124,9 @@ export class ViewNavigation {
     // The empty page that a view begins with has no scripts.
     if (!this.canAnswer || this.url === BLANK) return;
     const { session } = this.target;
+    const limit = this.questions.isStuck ? KNOWN_STUCK_AFTER_MS : STUCK_AFTER_MS;
     const answers = (question: Promise<unknown>) =>
-      Promise.race([Promise.allSettled([question]).then(() => true), pause(STUCK_AFTER_MS, false, { ref: false })]);
+      Promise.race([Promise.allSettled([question]).then(() => true), pause(limit, false, { ref: false })]);
     const [document, request] = [this.documentCount, this.request];
     if (await answers(session.send('Runtime.evaluate', { expression: '0' }))) return;
     const hasGoneOn = !this.canAnswer || document !== this.documentCount || request !== this.request;
