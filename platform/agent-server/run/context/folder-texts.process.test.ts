@@ -23,14 +23,23 @@ test('a folder with megabytes of texts adds little to a request, and neither the
   });
   await agent.results({ call: 'list', input: {} });
   const [first = '', second] = agent.provider.calls.map(({ system }) => system);
-  expect(Buffer.byteLength(first)).toBeLessThan(220 * 1024);
+  expect(Buffer.byteLength(first)).toBeLessThan(330 * 1024);
   // The provider answers the same beginning from its cache.
   expect(second).toBe(first);
-  for (const text of ['You are Velmor.', 'Text 1: ', 'Deliver files as cards.', 'Mine. END', 'Looks at images']) {
+  for (const text of ['You are Velmor.', 'Text 0: ', 'Deliver files as cards.', 'Mine. END', 'Looks at images']) {
     expect(first).toContain(text);
   }
   const skillsLeftOut = Number(/\((\d+) more skills of this folder/.exec(first)?.[1]);
   expect(first.split('\n- skill-').length - 1 + skillsLeftOut).toBe(1000);
   expect(first.split('\n- agent-').length - 1).toBe(60);
-  expect(first).toContain(`Read these files when the task needs them:\n${agent.path('three.md')}`);
+  expect(first).toContain(
+    `Read these files when the task needs them:\n${agent.path('two.md')}\n${agent.path('three.md')}`,
+  );
+});
+
+test('30,000 Chinese characters of instructions are kept whole', async () => {
+  const rules = `${'规则'.repeat(15_000)}完`;
+  const agent = await startAgent({ files: { '.zarn/zarn.jsonc': { instructions: ['rules.md'] }, 'rules.md': rules } });
+  await agent.results({ call: 'list', input: {} });
+  expect(agent.provider.calls[0]?.system).toContain(rules);
 });

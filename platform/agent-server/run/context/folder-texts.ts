@@ -7,8 +7,8 @@ import type { RunScope } from '../run-scope.ts';
 // What a folder adds to every request. A cloned one can hold megabytes of it, so each text is limited, and all together.
 // What comes from the app and the user is never cut.
 
-const MAX_TEXT_BYTES = 32 * 1024;
-const MAX_INSTRUCTIONS_BYTES = 80 * 1024;
+const MAX_TEXT_BYTES = 100 * 1024;
+const MAX_INSTRUCTIONS_BYTES = 120 * 1024;
 const MAX_LIST_BYTES = 48 * 1024;
 const DESCRIPTION_CHARACTERS = [1000, 200, 50];
 const MAX_NAMES_CHARACTERS = 2000;
