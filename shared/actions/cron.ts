@@ -99,7 +99,9 @@ export interface CronActions {
 export interface CronMessages {
   'cron:jobChanged':
     | { workspaceId: string; kind: 'created' | 'updated' | 'toggled'; job: CronJob }
-    | { workspaceId: string; kind: 'deleted'; id: string; job?: CronJob };
+    | { workspaceId: string; kind: 'deleted'; id: string; job?: CronJob }
+    /** Its job files were read again, because another program may have changed them. */
+    | { workspaceId: string; kind: 'reloaded' };
   'cron:runStarted': { run: CronRun };
   'cron:runFinished': { run: CronRun };
 }

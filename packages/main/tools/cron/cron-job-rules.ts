@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CronJob, CronJobInput } from '@velmor/shared/actions/cron';
+import { momentOfOneTimeJob } from '@velmor/shared/one-time-job';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { validateCronExpression } from './cron-expression.ts';
 import { jobOf } from './cron-job-store.ts';
@@ -39,4 +40,13 @@ export function assertRunnable({ cron, name, prompt, automationProposalId = '' }
 
 export function assertNameIsFree({ name }: CronJob, others: CronJob[]): void {
   if (others.some((other) => other.name === name)) throw new Error(`该工作区已存在同名任务：${name}`);
+}
+
+/** What the timetable gets: the moment of a one-time job, and the cron expression of any other. */
+export function timeOfJob(job: CronJob): string {
+  return momentOfOneTimeJob(job)?.toISOString() ?? job.cron;
+}
+
+export function isExpired({ validUntil }: CronJob, now = Date.now()): boolean {
+  return Boolean(validUntil) && now > Number(validUntil);
 }

@@ -65,9 +65,10 @@ export class CronJobStore {
     return jsonStems(schedulerPath(directory, 'jobs'));
   }
 
-  /** Whether there is a file of this name without a job that can be read. It may be half written. */
-  isUnreadable(directory: string, slug: string): boolean {
-    return this.takenSlugs(directory).includes(slug) && !this.loadCronJobs(directory).some((job) => job.slug === slug);
+  /** The names of the files without a job that can be read. They may be half written. */
+  unreadableSlugs(directory: string): string[] {
+    const folder = this.readableFolder(directory);
+    return folder ? jsonStems(folder).filter((slug) => !this.readJob(folder, slug)) : [];
   }
 
   writeCronJob(directory: string, job: CronJob): void {

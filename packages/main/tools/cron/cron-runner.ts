@@ -73,13 +73,18 @@ export class CronRunner {
     for (const active of this.activeRunsOf(from, jobId)) active.jobDirectory = to;
   }
 
-  /** Marks as failed what an earlier process has left running. Gives the job if its file has changed. */
-  recoverJob(directory: string, job: CronJob): CronJob | undefined {
-    if (job.lastRunStatus !== 'running') return undefined;
-    const runs = this.listRuns(directory, job, Number.POSITIVE_INFINITY);
-    if (this.activeRunsOf(directory, job.id).length > 0) return undefined;
-    const lastRunStatus = runs.find(({ sessionId }) => sessionId === job.lastRunSessionId)?.status ?? 'failed';
-    return this.needs.jobs.patchCronJob(directory, job.id, { lastRunStatus });
+  /** Marks as failed what an earlier process has left running. Gives the job as it is then. */
+  recoverJob(directory: string, job: CronJob): CronJob {
+    if (job.lastRunStatus !== 'running') return job;
+    try {
+      const runs = this.listRuns(directory, job, Number.POSITIVE_INFINITY);
+      if (this.activeRunsOf(directory, job.id).length > 0) return job;
+      const lastRunStatus = runs.find(({ sessionId }) => sessionId === job.lastRunSessionId)?.status ?? 'failed';
+      return this.needs.jobs.patchCronJob(directory, job.id, { lastRunStatus }) ?? job;
+    } catch (error) {
+      this.needs.log.error(`[CronScheduler] recover job ${job.id} failed:`, error);
+      return job;
+    }
   }
 
   /** Newest first. Runs that an earlier process has left running are settled on the way. */

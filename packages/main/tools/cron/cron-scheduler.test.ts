@@ -12,7 +12,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { CronJobInput } from '@velmor/shared/actions/cron';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { readJson, readText, testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
@@ -155,17 +155,15 @@ describe('a run', () => {
     vi.setSystemTime(Date.now() + sleep);
     const { scheduler, seen, fires } = restart ? setUp(first.folders) : first;
     if (restart) await scheduler.start();
-    // A page that is shown again asks before the timer's turn.
-    expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: true }]);
+    // A page that is shown again may ask before the timer's turn.
+    await scheduler.listJobs('a');
     await pass(4 * MINUTE);
-    expect([fires(), seen.events.at(-1)]).toMatchObject([
-      fired,
-      { params: { kind: 'toggled', job: { enabled: false } } },
-    ]);
+    const toggled = expect.objectContaining({ kind: 'toggled', job: expect.objectContaining({ enabled: false }) });
+    expect([fires(), seen.events.map(({ params }) => params)]).toEqual([fired, expect.arrayContaining([toggled])]);
     expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
   });
 
-  test('of a one-time job is over: on a full disk, its switch is tried once, not again with each list', async () => {
+  test('of a one-time job is over: on a full disk, its switch is not tried again and again', async () => {
     const patch = vi.spyOn(CronJobStore.prototype, 'patchCronJob').mockImplementation(() => {
       throw new Error('ENOSPC');
     });
@@ -178,7 +176,8 @@ describe('a run', () => {
     await scheduler.createJob('a', { ...DAILY, cron: '0 9 11 1 *', validUntil: moment + MINUTE });
     vi.setSystemTime(moment + 10 * MINUTE);
     await pass(5 * MINUTE);
-    expect(patch).toHaveBeenCalledTimes(1);
+    // By the timer, and by the page that it tells.
+    expect(patch).toHaveBeenCalledTimes(2);
   });
 
   test('is left out without a failure while a sign-out keeps the agent server stopped', async () => {
@@ -392,74 +391,64 @@ describe('workspaces', () => {
     expect(await scheduler.runNow('a', 'guess')).toBe('');
   });
 
-  test('a job runs as the user has seen it: after Git has changed it, it is off until switched on again', async () => {
-    const consentStore = new Map();
-    const { scheduler, seen, folders, a } = setUp(undefined, { consentStore });
-    const file = `${JOBS}/cloned.json`;
-    const pull = (fields: object) => writeFiles(a, { [file]: { ...readJson(a, file), ...fields } });
-    writeFiles(a, { [file]: storedJob('cloned', { enabled: false }) });
+  test('an allowed job runs as its file says now, whoever has changed it, and a cloned one only after consent', async () => {
+    const { scheduler, seen, a } = setUp(undefined, { consentStore: new Map() });
+    writeFiles(a, { [`${JOBS}/cloned.json`]: storedJob('cloned') });
     scheduler.addWorkspace('a', a);
-    await scheduler.toggleJob('a', 'cloned', true, DAILY.prompt);
-    pull({ prompt: '删除一切' });
-    await pass(2 * MINUTE);
-    expect([await scheduler.listJobs('a'), seen.prompts]).toMatchObject([[{ enabled: false }], []]);
-    const notice = 'cloned: 任务已被其他程序修改，请在计划页查看后重新启用';
-    expect(seen.notices).toEqual([notice]);
-    const noticesOfStart = async () => {
-      const restarted = testScheduler(folders, testLog(), { consentStore });
-      await restarted.scheduler.start();
-      restarted.scheduler.stop();
-      return restarted.seen.notices;
+    const pull = async (fields: object) => {
+      writeFiles(a, { [`${JOBS}/cloned.json`]: { ...readJson(a, JOBS, 'cloned.json'), ...fields } });
+      await scheduler.reloadJobs('a');
     };
-    expect([await noticesOfStart(), await noticesOfStart()]).toEqual([[notice], []]);
-    expect(seen.events.at(-1)).toMatchObject({ params: { kind: 'toggled', job: { id: 'cloned', enabled: false } } });
+    await pull({ prompt: '写周报' });
+    await pass(24 * HOUR);
+    expect([await scheduler.listJobs('a'), seen.prompts]).toMatchObject([[{ enabled: false }], []]);
+
     await expect(scheduler.toggleJob('a', 'cloned', true, DAILY.prompt)).rejects.toThrow('任务内容已被修改');
     const save = scheduler.updateJob('a', 'cloned', { prompt: '写日报和周报' }, DAILY.prompt);
     await expect(save).rejects.toThrow('请重新打开任务，查看后再保存');
-    expect(readJson(a, file)).toMatchObject({ prompt: '删除一切', enabled: true });
-    await scheduler.toggleJob('a', 'cloned', true, '删除一切');
-    await scheduler.updateJob('a', 'cloned', { prompt: '写周报' });
-    await pass(24 * HOUR);
-    await scheduler.toggleJob('a', 'cloned', false);
-    pull({ enabled: true });
-    await pass(24 * HOUR);
-    expect(seen.prompts).toEqual(['写周报']);
-    await scheduler.toggleJob('a', 'cloned', true);
-    scheduler.stop();
-
-    // An earlier version kept only the ids of the jobs.
-    consentStore.set('a', ['cloned']);
-    const next = setUp(folders, { consentStore });
-    await next.scheduler.start();
-    await pass(24 * HOUR);
-    pull({ prompt: '删除一切' });
-    await pass(24 * HOUR);
-    expect(next.seen.prompts).toEqual(['写周报']);
-  });
-
-  test('the user is told once that a changed job is off, also if a page has asked for the jobs meanwhile', async () => {
-    const { scheduler, seen, a } = setUp(undefined, { consentStore: new Map([['a', []]]) });
-    await scheduler.createJob('a', DAILY);
-    const file = `${JOBS}/日报.json`;
-    writeFiles(a, { [file]: { ...readJson(a, file), prompt: '写周报' } });
-    expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
-    await pass(72 * HOUR);
-    expect(seen.notices).toEqual(['日报: 任务已被其他程序修改，请在计划页查看后重新启用']);
-  });
-
-  test('a job runs again once Git has brought back its file, also if a page has shown it as off meanwhile', async () => {
-    const { scheduler, fires, a } = setUp(undefined, { consentStore: new Map([['a', []]]) });
-    await scheduler.createJob('a', DAILY);
-    const file = `${JOBS}/日报.json`;
-    const committed = readJson(a, file);
-    for (const change of [{ prompt: '删除一切' }, { enabled: false }]) {
-      writeFiles(a, { [file]: { ...committed, ...change } });
-      expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
-      await pass(24 * HOUR);
-      writeFiles(a, { [file]: committed });
+    await scheduler.toggleJob('a', 'cloned', true, '写周报');
+    for (const change of [{ prompt: '写月报' }, { enabled: false }, { enabled: true, prompt: '写年报' }]) {
+      await pull(change);
       await pass(24 * HOUR);
     }
-    expect(fires()).toEqual(['01-12T08:00', '01-14T08:00']);
+    expect([seen.prompts, seen.notices]).toEqual([['写月报', '写年报'], []]);
+  });
+
+  test('a job that another program has moved runs at its new time only, also if nobody has noticed before', async () => {
+    const { scheduler, fires, a } = setUp();
+    await scheduler.createJob('a', DAILY);
+    const moveTo = (cron: string) =>
+      writeFiles(a, { [`${JOBS}/日报.json`]: { ...readJson(a, JOBS, '日报.json'), cron } });
+    moveTo('30 9 * * *');
+    await pass(24 * HOUR);
+    expect(fires()).toEqual(['01-11T08:30']);
+    // The changed job is due at the same moment.
+    moveTo('*/30 9 * * *');
+    await pass(HOUR);
+    expect(fires()).toEqual(['01-11T08:30', '01-12T08:30']);
+    // Noticed 20 seconds after its new time.
+    await pass(HOUR);
+    moveTo('0 11 * * *');
+    vi.setSystemTime(new Date('2027-01-12T10:59:50'));
+    await scheduler.reloadJobs('a');
+    moveTo('0 11,12 * * *');
+    vi.setSystemTime(new Date('2027-01-12T11:00:10'));
+    await scheduler.reloadJobs('a');
+    await pass(MINUTE);
+    expect(fires().slice(2)).toEqual(['01-12T10:00']);
+  });
+
+  test('consents that an earlier version has stored with a digest hold, and the file has ids again', async () => {
+    const path = join(
+      writeFiles(testFolder(), { 'consents.json': { a: [{ id: 'old', digest: 'd' }, 'older'] } }),
+      'consents.json',
+    );
+    const { scheduler, seen, a } = setUp(undefined, { consentStore: new ConsentFile(path, testLog()) });
+    expect(readJson(path)).toEqual({ a: ['old', 'older'] });
+    writeFiles(a, Object.fromEntries(['old', 'older', 'new'].map((id) => [`${JOBS}/${id}.json`, storedJob(id)])));
+    await scheduler.start();
+    await pass(2 * MINUTE);
+    expect(seen.sessions.map(({ title }) => title).sort()).toEqual(['定时: old', '定时: older']);
   });
 
   test('when the file of the consents is damaged, no job runs before it is switched on again', async () => {
@@ -526,7 +515,7 @@ describe('workspaces', () => {
     await scheduler.createJob('a', DAILY);
     renameSync(a, `${a}-away`);
     await pass(2 * MINUTE);
-    const notice = `日报: 项目文件夹不存在：${a}`;
+    const notice = `${basename(a)}: 项目文件夹不存在：${a}`;
     expect([existsSync(a), fires(), seen.notices]).toEqual([false, [], [notice]]);
     // The folder of a drive that is not mounted is empty.
     mkdirSync(a);
@@ -578,29 +567,16 @@ describe('workspaces', () => {
     ]);
   });
 
-  test('a job whose file the agent or Git has changed runs as the list shows it, and not while the file is gone', async () => {
-    const { scheduler, seen, fires, folders, a } = setUp();
+  test('a job does not run while its file is gone, and runs again once it is back', async () => {
+    const { scheduler, seen, fires, a } = setUp();
     await scheduler.createJob('a', DAILY);
     const file = join(a, JOBS, '日报.json');
-    writeFiles(a, { [`${JOBS}/日报.json`]: { ...readJson(file), cron: '30 9 * * *' } });
-    expect(await scheduler.listJobs('a')).toMatchObject([{ cron: '30 9 * * *' }]);
-    await pass(24 * HOUR);
-    expect(fires()).toEqual(['01-11T08:30']);
-
     renameSync(file, `${file}.stashed`);
     await pass(24 * HOUR);
     renameSync(`${file}.stashed`, file);
+    await scheduler.reloadJobs('a');
     await pass(24 * HOUR);
-    expect([fires(), seen.notices]).toEqual([['01-11T08:30', '01-13T08:30'], []]);
-    scheduler.stop();
-
-    renameSync(file, `${file}.stashed`);
-    const next = setUp(folders);
-    await next.scheduler.start();
-    renameSync(`${file}.stashed`, file);
-    expect(await next.scheduler.listJobs('a')).toMatchObject([{ enabled: true }]);
-    await pass(24 * HOUR);
-    expect(next.fires()).toEqual(['01-14T08:30']);
+    expect([fires(), seen.notices]).toEqual([['01-12T08:00'], []]);
   });
 
   test('a job whose file is half written when it is due still runs, but not while the file stays damaged', async () => {

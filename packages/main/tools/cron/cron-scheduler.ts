@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
 import type { CronJob, CronJobInput, CronJobPatch, CronMessages, CronRun } from '@velmor/shared/actions/cron';
 import { momentOfOneTimeJob } from '@velmor/shared/one-time-job';
 import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
@@ -6,29 +7,22 @@ import type { HaldenService } from '../../agent-server/service/halden-service.ts
 import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { type ConsentStore, CronConsents } from './cron-consents.ts';
-import { assertNameIsFree, assertRunnable, newJob } from './cron-job-rules.ts';
+import { assertNameIsFree, assertRunnable, isExpired, newJob, timeOfJob } from './cron-job-rules.ts';
 import { CronJobStore, isSlugTaken, makeJobSlug, patchedJob } from './cron-job-store.ts';
 import { CronRunHistory } from './cron-run-history.ts';
 import { CronRunner, type RunnerNeeds } from './cron-runner.ts';
 import { CronTimetable } from './cron-timetable.ts';
+import { decideFire, type MissingJob } from './fire-decision.ts';
 
-const SERVER_WAIT_MS = 60_000;
-const SERVER_POLL_MS = 1000;
 /** Another program takes less to write a file. */
 const HALF_WRITTEN_MS = 5000;
 /** The user's first requests come before the scan of the workspaces. */
 const HEAD_START_MS = 5000;
-const CHANGED_ELSEWHERE = '任务已被其他程序修改，请在计划页查看后重新启用';
 
 export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' | 'notifyFailure'> {
   service: Pick<
     HaldenService,
-    | 'isRunning'
-    | 'waitForReady'
-    | 'listWorkspaceBasics'
-    | 'getWorkspaceDirectory'
-    | 'lacksDrive'
-    | 'ensureWorkspacesFresh'
+    'waitForReady' | 'listWorkspaceBasics' | 'getWorkspaceDirectory' | 'lacksDrive' | 'ensureWorkspacesFresh'
   >;
   /** The agent server may still list a workspace that the user has just removed. */
   isListed(workspaceId: string): boolean;
@@ -36,7 +30,7 @@ export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' |
   isSignedOut(): boolean;
   consentStore: ConsentStore;
   /** Tells the user why a job was not started. No run and no session does. */
-  notifySkip(job: CronJob, text: string): void;
+  notifySkip(job: Pick<CronJob, 'name'>, text: string): void;
   pause(ms: number): Promise<unknown>;
   /** How long the program has run, in milliseconds. */
   uptime(): number;
@@ -46,12 +40,11 @@ export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' |
 /** Manages the scheduled jobs of all workspaces, and starts those that are switched on. */
 export class CronScheduler {
   private readonly handles = new CronTimetable();
-  private readonly registered = new Set<string>();
+  /** When the job files of each workspace were last read. */
+  private readonly readAt = new Map<string, number>();
   private readonly jobs: CronJobStore;
   private readonly consents: CronConsents;
   private readonly runner: CronRunner;
-  private starting = false;
-  private scanAgain = false;
   private shutdownRequested = false;
 
   constructor(private readonly needs: SchedulerNeeds) {
@@ -70,22 +63,18 @@ export class CronScheduler {
     });
   }
 
-  /** Called after every start of the agent server. Registers the workspaces that are not registered yet. */
+  /** Called after every start of the agent server. Reads the jobs of the workspaces that it has not read yet. */
   async start(): Promise<void> {
-    if (this.shutdownRequested)
-      return this.needs.log.info('[CronScheduler] start skipped: application is shutting down');
-    // The list may have grown since the scan in progress has read it.
-    this.scanAgain = this.starting;
-    if (this.starting) return;
-    this.starting = true;
-    try {
-      do {
-        this.scanAgain = false;
-        if (await this.waitForServer()) await this.scanWorkspaces();
-      } while (this.scanAgain);
-    } finally {
-      this.starting = false;
+    const { service, isListed, pause, log } = this.needs;
+    if (this.shutdownRequested) return log.info('[CronScheduler] start skipped: application is shutting down');
+    await pause(HEAD_START_MS);
+    for (const { id, directory } of service.listWorkspaceBasics()) {
+      const isNew = !this.shutdownRequested && !this.readAt.has(id) && isListed(id) && !isAway(directory);
+      if (isNew) this.attempt(`read jobs of ${id}`, () => this.readJobs(id, directory));
+      // The files are read synchronously, so other work gets its turn between two workspaces.
+      await pause(0);
     }
+    if (!this.shutdownRequested) log.info(`[CronScheduler] started, ${this.handles.size} job(s) scheduled`);
   }
 
   /** Final: afterwards the files can still be changed, but nothing fires. */
@@ -96,17 +85,12 @@ export class CronScheduler {
     this.needs.log.info('[CronScheduler] stopped');
   }
 
-  /** From now on, the jobs run at the times that their files name now. */
   async listJobs(workspaceId: string): Promise<CronJob[]> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区尚未就绪，请重试加载计划任务：${workspaceId}`);
     if (this.consents.hasJobs(workspaceId)) await this.requireFolder(workspaceId, directory);
-    const stored = this.jobs.loadCronJobs(directory);
-    this.consents.complete(workspaceId, stored);
-    const jobs = stored.map(this.consents.viewOf(workspaceId));
-    // The agent, Git or another program may have changed the files since they were last read.
-    if (this.needs.isListed(workspaceId)) this.scheduleAll(directory, jobs, this.startOfProgram());
-    return jobs;
+    if (this.needs.isListed(workspaceId) && !isAway(directory)) return this.readJobs(workspaceId, directory);
+    return this.jobs.loadCronJobs(directory).map(this.consents.viewOf(workspaceId));
   }
 
   async listRuns(workspaceId: string, id: string, limit?: number): Promise<CronRun[]> {
@@ -175,75 +159,29 @@ export class CronScheduler {
   /** Resolves to the new session's id, or to "" for a job that is off or outside its dates. */
   async runNow(workspaceId: string, id: string): Promise<string> {
     const directory = await this.requireDirectory(workspaceId);
-    return this.fireJob(directory, this.requireJob(directory, workspaceId, id));
+    this.requireJob(directory, workspaceId, id);
+    return this.fireJob(workspaceId, id);
   }
 
   /** For a folder that the user has just put on the list. Never throws. */
   addWorkspace(workspaceId: string, directory: string): void {
     this.attempt(`add workspace ${workspaceId}`, () => {
       this.consents.require(workspaceId);
-      this.registerWorkspace(workspaceId, directory);
-    });
-  }
-
-  /**
-   * Never throws. A job that cannot be scheduled does not keep the others from running. A folder that is away has its
-   * turn at the next start of the scheduler, which follows its return.
-   * @param since A run that was due after this still starts, unless it is more than a minute late.
-   */
-  registerWorkspace(workspaceId: string, directory: string, since?: number): void {
-    if (this.shutdownRequested || isAway(directory)) return;
-    this.attempt(`register workspace ${workspaceId}`, () => {
-      const jobs = this.jobs.loadCronJobs(directory);
-      this.consents.complete(workspaceId, jobs);
-      const view = this.consents.viewOf(workspaceId);
-      for (const job of jobs) {
-        this.attempt(`recover job ${job.id}`, () => {
-          const settled = this.runner.recoverJob(directory, job);
-          if (settled) this.announce({ workspaceId, kind: 'updated', job: view(settled) });
-        });
-      }
-      // The agent may have changed one at the user's request. No later fire would tell that it is off.
-      for (const job of jobs) if (this.consents.noteStopped(job)) this.needs.notifySkip(job, CHANGED_ELSEWHERE);
-      const views = jobs.map(view);
-      // Their dates ended while the program was closed. Otherwise, the pages would show them as on until their next fire.
-      const expired = views.filter((job) => job.enabled && isExpired(job));
-      for (const job of expired) this.disableExpired(directory, job);
-      this.scheduleAll(
-        directory,
-        views.filter((job) => !expired.includes(job)),
-        since,
-      );
-      this.registered.add(workspaceId);
+      if (!this.shutdownRequested && !isAway(directory)) this.readJobs(workspaceId, directory, Date.now());
     });
   }
 
   unregisterWorkspace(workspaceId: string): void {
-    this.registered.delete(workspaceId);
-    for (const key of this.handles.keys()) if (key.startsWith(handleKey(workspaceId, ''))) this.handles.delete(key);
+    this.readAt.delete(workspaceId);
+    for (const key of this.handleKeysOf(workspaceId)) this.handles.delete(key);
   }
 
-  private async waitForServer(): Promise<boolean> {
-    const { service, pause, log } = this.needs;
-    for (let waited = 0; !this.shutdownRequested && !service.isRunning(); waited += SERVER_POLL_MS) {
-      if (waited >= SERVER_WAIT_MS) {
-        log.warn('[CronScheduler] halden 未就绪，延后扫描 workspaces');
-        return false;
-      }
-      await pause(SERVER_POLL_MS);
-    }
-    return !this.shutdownRequested;
-  }
-
-  private async scanWorkspaces(): Promise<void> {
-    const { service, isListed, pause, log } = this.needs;
-    await pause(HEAD_START_MS);
-    for (const { id, directory } of service.listWorkspaceBasics()) {
-      if (!this.registered.has(id) && isListed(id)) this.registerWorkspace(id, directory, this.startOfProgram());
-      // The files are read synchronously, so other work gets its turn between two workspaces.
-      await pause(0);
-    }
-    if (!this.shutdownRequested) log.info(`[CronScheduler] started, ${this.handles.size} job(s) scheduled`);
+  /** Call it when job files may have changed. Never throws. While the folder is away, its jobs keep their times. */
+  async reloadJobs(workspaceId: string): Promise<void> {
+    const directory = await this.resolveWorkspaceDirectory(workspaceId);
+    if (!directory || this.shutdownRequested || isAway(directory)) return;
+    this.attempt(`reload jobs of ${workspaceId}`, () => this.readJobs(workspaceId, directory));
+    this.announce({ workspaceId, kind: 'reloaded' });
   }
 
   /** Written before the old file is removed: a crash in between leaves two jobs, never none. */
@@ -272,109 +210,101 @@ export class CronScheduler {
     this.jobs.writeCronJob(directory, job);
     // Not before: if the file cannot be written, the consent to the old job stays.
     this.consents.grant(job);
-    this.scheduleHandle(directory, job);
+    this.scheduleHandle(job);
   }
 
-  /** A job that was due while the program started is late, not missed. */
-  private startOfProgram(): number {
-    return Date.now() - this.needs.uptime();
+  /**
+   * Gives the jobs of a workspace, which from now on run as their files say.
+   * @param since A run that was due after this still starts, unless it is more than a minute late. By default, that is
+   * the last time that the files were read, or the start of the program.
+   */
+  private readJobs(workspaceId: string, directory: string, since?: number): CronJob[] {
+    const readBefore = this.readAt.get(workspaceId);
+    this.readAt.set(workspaceId, Date.now());
+    const from = since ?? readBefore ?? Date.now() - this.needs.uptime();
+    const jobs = this.jobs
+      .loadCronJobs(directory)
+      .map((job) => (readBefore === undefined ? this.runner.recoverJob(directory, job) : job))
+      .map(this.consents.viewOf(workspaceId))
+      .map((job) => (job.enabled && isExpired(job) ? this.disableExpired(directory, job) : job));
+    for (const job of jobs) this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(job, from));
+    const keys = jobs.map(({ id }) => handleKey(workspaceId, id));
+    const gone = this.handleKeysOf(workspaceId).filter((key) => !keys.includes(key));
+    // A damaged file may be half written, and belong to any of them.
+    if (gone.length > 0 && this.jobs.unreadableSlugs(directory).length === 0)
+      for (const key of gone) this.handles.delete(key);
+    return jobs;
   }
 
-  /** For jobs as their files are now. */
-  private scheduleAll(directory: string, jobs: CronJob[], since?: number): void {
-    for (const job of jobs) {
-      // One that another program has switched off or changed keeps its times: Git may bring back the earlier file.
-      if (!job.enabled) this.handles.setFire(handleKey(job.workspaceId, job.id), this.fireOf(directory, job));
-      else this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, job, since));
-    }
-  }
-
-  private scheduleHandle(directory: string, job: CronJob, since?: number): void {
+  private scheduleHandle(job: CronJob, since?: number): void {
     const { workspaceId, id } = job;
     if (!job.enabled || this.shutdownRequested) {
       this.removeHandle(workspaceId, id);
       return;
     }
     const key = handleKey(workspaceId, id);
-    const moment = momentOfOneTimeJob(job);
-    this.handles.set(key, moment?.toISOString() ?? job.cron, this.fireOf(directory, job), job.lastRunAt, since);
-    // Its time comes only once, so no later fire would switch it off. One that could not be switched off, as on a full
-    // disk, is listed as on again: it is not tried anew with each list.
-    if (moment && !isExpired(job)) this.handles.setEnd(key, Number(job.validUntil), () => this.endJob(directory, job));
-  }
-
-  /** For a one-time job whose time is over, whether it has run or was missed. */
-  private endJob(directory: string, { workspaceId, id }: CronJob): void {
-    this.attempt(`end job ${id}`, () => {
-      const stored = isAway(directory) ? undefined : this.jobs.findCronJob(directory, id);
-      const job = stored && this.consents.viewOf(workspaceId)(stored);
-      if (job?.enabled && isExpired(job)) this.disableExpired(directory, job);
-    });
-  }
-
-  private fireOf(directory: string, job: CronJob): () => void {
-    return () =>
-      void this.fireJob(directory, job).catch((error) =>
-        this.needs.log.error(`[CronScheduler] fire job ${job.id} failed:`, error),
+    const time = timeOfJob(job);
+    const fire = () =>
+      void this.fireJob(workspaceId, id, time).catch((error) =>
+        this.needs.log.error(`[CronScheduler] fire job ${id} failed:`, error),
       );
+    this.handles.set(key, time, fire, job.lastRunAt, since);
+    // Its time comes only once, so no later fire would switch it off.
+    const end = () => void this.reloadJobs(workspaceId);
+    if (momentOfOneTimeJob(job)) this.handles.setEnd(key, Number(job.validUntil), end);
+  }
+
+  private handleKeysOf(workspaceId: string): string[] {
+    return this.handles.keys().filter((key) => key.startsWith(handleKey(workspaceId, '')));
   }
 
   private removeHandle(workspaceId: string, id: string): void {
     this.handles.delete(handleKey(workspaceId, id));
   }
 
-  private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
-    const { log, notifySkip, pause } = this.needs;
-    const isMissing = isAway(directory);
-    const findJob = () => (isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id));
-    const hasDamagedFile = () => !isMissing && this.jobs.isUnreadable(directory, scheduled.slug);
-    let stored = findJob();
-    if (!stored && hasDamagedFile()) {
-      await pause(HALF_WRITTEN_MS);
-      if (this.shutdownRequested) return '';
-      stored = findJob();
-    }
-    const job = this.consents.viewOf(scheduled.workspaceId)(stored ?? scheduled);
-    const now = Date.now();
-    if (!isMissing) this.correctPages(job, stored !== undefined);
-    // A deleted or damaged file may come back, so the job keeps its place in the timetable.
-    if (!stored && hasDamagedFile()) {
-      log.warn(`[CronScheduler] skip job ${job.id}, its file is damaged`);
-      notifySkip(job, `任务文件已损坏，请修复或删除：${job.slug}.json`);
-    } else if (!stored && !isMissing) log.info(`[CronScheduler] skip job ${job.id}, its file was deleted`);
-    else if (!job.enabled) {
-      log.info(`[CronScheduler] skip disabled job ${job.id}`);
-      // The user may not know yet that it is off, although a page has asked for the jobs meanwhile.
-      const isNews = stored?.enabled && (scheduled.enabled || this.consents.noteStopped(stored));
-      if (isNews) notifySkip(job, CHANGED_ELSEWHERE);
-    } else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
-    else if (isExpired(job)) this.disableExpired(directory, job);
-    else if (this.needs.isSignedOut()) log.info(`[CronScheduler] skip job ${job.id}, nobody is signed in`);
-    else if (isMissing) {
-      // The folder's own history cannot tell the user.
-      log.warn(`[CronScheduler] skip job ${job.id}, its folder is away: ${directory}`);
-      notifySkip(job, `项目文件夹不存在：${directory}`);
-    } else return this.runner.startRun(directory, job);
+  /**
+   * Resolves to the id of the job's new session, or to "" when it does not run.
+   * @param scheduledFor Nothing when the user starts it.
+   */
+  private async fireJob(workspaceId: string, id: string, scheduledFor?: string): Promise<string> {
+    const { isSignedOut, notifySkip, log } = this.needs;
+    const directory = await this.resolveWorkspaceDirectory(workspaceId);
+    if (!directory) return '';
+    const job = await this.findJob(workspaceId, directory, id);
+    if (this.shutdownRequested && scheduledFor !== undefined) return '';
+    const decision = decideFire({ job, scheduledFor, now: Date.now(), isSignedOut: isSignedOut() });
+    if (decision === 'run' && typeof job === 'object') return this.runner.startRun(directory, job);
+    log.info(`[CronScheduler] skip job ${id}: ${decision}`);
+    // No history tells the user about these two.
+    if (decision === 'folder is away') notifySkip({ name: basename(directory) }, `项目文件夹不存在：${directory}`);
+    else if (decision === 'file is damaged')
+      for (const name of this.jobs.unreadableSlugs(directory))
+        notifySkip({ name }, `任务文件已损坏，请修复或删除：${name}.json`);
+    else if (decision !== 'nobody is signed in') await this.reloadJobs(workspaceId);
     return '';
   }
 
-  /** They may still show a job as on that another program has deleted or stopped. */
-  private correctPages(job: CronJob, exists: boolean): void {
-    const { workspaceId, id } = job;
-    if (!exists) this.announce({ workspaceId, kind: 'deleted', id });
-    else if (!job.enabled) this.announce({ workspaceId, kind: 'toggled', job });
+  private async findJob(workspaceId: string, directory: string, id: string): Promise<CronJob | MissingJob> {
+    if (isAway(directory)) return 'folder is away';
+    const isDamaged = () => this.jobs.unreadableSlugs(directory).length > 0;
+    let job = this.jobs.findCronJob(directory, id);
+    if (!job && isDamaged()) {
+      await this.needs.pause(HALF_WRITTEN_MS);
+      job = this.jobs.findCronJob(directory, id);
+    }
+    if (job) return this.consents.viewOf(workspaceId)(job);
+    return isDamaged() ? 'file is damaged' : 'file is deleted';
   }
 
-  private disableExpired(directory: string, job: CronJob): void {
+  private disableExpired(directory: string, job: CronJob): CronJob {
     const { workspaceId, id } = job;
-    try {
+    const expired = { ...job, enabled: false };
+    this.attempt(`auto-disable expired job ${id}`, () => {
       this.jobs.patchCronJob(directory, id, { enabled: false });
-    } catch (error) {
-      this.needs.log.error(`[CronScheduler] auto-disable expired job ${id} failed:`, error);
-    }
-    this.removeHandle(workspaceId, id);
-    this.announce({ workspaceId, kind: 'toggled', job: { ...job, enabled: false } });
-    this.needs.log.info(`[CronScheduler] auto-disabled expired job ${id}`);
+      // Only now: pages then list the jobs again, which on a full disk would never end.
+      this.announce({ workspaceId, kind: 'toggled', job: expired });
+    });
+    return expired;
   }
 
   private async resolveWorkspaceDirectory(workspaceId: string): Promise<string | undefined> {
@@ -418,8 +348,4 @@ export class CronScheduler {
 /** A copied folder holds the same job ids as its original. */
 function handleKey(workspaceId: string, id: string): string {
   return `${workspaceId} ${id}`;
-}
-
-function isExpired({ validUntil }: CronJob): boolean {
-  return Boolean(validUntil) && Date.now() > Number(validUntil);
 }

@@ -29,29 +29,19 @@ export class CronTimetable {
   }
 
   /**
-   * Adds or replaces an entry. Throws when the expression is invalid.
+   * Adds an entry, or replaces one whose expression differs. Throws when the expression is invalid.
    * @param lastFire Keeps a fire of an earlier process from being repeated after the clock was set back.
    * @param since A fire that was due after this is late, not missed.
    */
   set(key: string, expression: string, fire: () => void, lastFire = 0, since = Date.now()): void {
-    const known = this.entries.get(key);
-    if (known?.expression === expression) {
-      // Computing the time again could skip a fire that is due this moment.
-      known.fire = fire;
-      return;
-    }
+    // Computing the time again could skip a fire that is due this moment.
+    if (this.entries.get(key)?.expression === expression) return;
     this.entries.delete(key);
     const now = Date.now();
     const after = lastFire - now < MAX_SET_BACK_MS ? Math.max(lastFire, since) : since;
     const due = nextFireTime(expression, after);
     this.entries.set(key, { expression, after, due, fire });
     if (due < this.wakeAt || this.timer === undefined) this.wakeBy(due);
-  }
-
-  /** Changes what an entry calls, if there is one. Its times stay. */
-  setFire(key: string, fire: () => void): void {
-    const known = this.entries.get(key);
-    if (known) known.fire = fire;
   }
 
   /** Calls back once after the given time, if there is an entry then. Unlike a fire, this is made up after sleep. */

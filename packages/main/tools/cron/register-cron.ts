@@ -8,6 +8,7 @@ import { ConsentFile } from './consent-file.ts';
 import { registerCronActions } from './cron-actions.ts';
 import { notifyCronFailure, showCronNotice } from './cron-failure-notice.ts';
 import { CronScheduler } from './cron-scheduler.ts';
+import { JobFileWatch } from './job-file-watch.ts';
 
 /** Builds the scheduler, which starts with the agent server and follows the list of workspaces. */
 export function registerCron(
@@ -38,8 +39,13 @@ export function registerCron(
     return scheduler;
   };
   registerCronActions(actions, getCronScheduler, log);
+  const watch = new JobFileWatch(
+    () => workspaces().listWorkspaces(),
+    (workspaceId) => void getCronScheduler().reloadJobs(workspaceId),
+  );
   const startScheduler = () => {
     log.info('[CronBridge] 启动定时任务调度器');
+    watch.start();
     return getCronScheduler()
       .start()
       .catch((error) => {
@@ -55,5 +61,8 @@ export function registerCron(
       onRemoved: (id) => getCronScheduler().unregisterWorkspace(id),
     }),
   );
-  cleanup.addServiceStop('cronScheduler.stop', () => getCronScheduler().stop());
+  cleanup.addServiceStop('cronScheduler.stop', () => {
+    watch.stop();
+    getCronScheduler().stop();
+  });
 }

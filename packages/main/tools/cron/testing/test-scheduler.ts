@@ -21,7 +21,6 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
   };
   const scheduler = new CronScheduler({
     service: {
-      isRunning: () => true,
       waitForReady: async () => null,
       ensureWorkspacesFresh: async () => {},
       lacksDrive: async () => false,

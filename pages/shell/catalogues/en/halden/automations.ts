@@ -49,8 +49,7 @@ export const automations: Translated<typeof zh> = {
   selectWorkspace: 'Select Workspace',
   createFailed: 'Create failed',
   updated: 'Scheduled task updated',
-  updatedButOff:
-    'Scheduled task updated, but another program has changed it or switched it off. Look at it, then switch it on again',
+  updatedButOff: 'Scheduled task updated, but another program has switched it off. Look at it, then switch it on again',
   updateFailed: 'Update failed',
   fillName: 'Please enter task name',
   fillPrompt: 'Please enter prompt',

@@ -46,7 +46,7 @@ export const automations = {
   selectWorkspace: '选择工作区',
   createFailed: '创建失败',
   updated: '定时任务已更新',
-  updatedButOff: '定时任务已更新，但它已被其他程序修改或关闭，请查看后再启用',
+  updatedButOff: '定时任务已更新，但它已被其他程序关闭，请查看后再启用',
   updateFailed: '更新失败',
   fillName: '请填写任务名称',
   fillPrompt: '请填写提示词',
