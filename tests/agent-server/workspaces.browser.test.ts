@@ -108,14 +108,15 @@ it('keeps a project whose folder is away for a moment, with its name, mode, pins
   await home.registrationDone();
   expect(existsSync(path)).toBe(false);
 
-  mkdirSync(path);
+  // An earlier version may have written there before anybody noticed.
+  mkdirSync(join(path, '.zarn'), { recursive: true });
   await next.program.request('halden:ensureStarted');
   const refused = { msg: `项目文件夹不存在：${path}` };
   const wider = { workspaceId: id, mode: 'allow' } as const;
   expect(await next.program.request('halden:updatePermissionMode', wider)).toMatchObject(refused);
   expect(await next.program.request('cron:createJob', { workspaceId: id, input })).toMatchObject(refused);
-  expect(readdirSync(path)).toEqual([]);
-  rmdirSync(path);
+  expect(readdirSync(path, { recursive: true })).toEqual(['.zarn']);
+  rmSync(path, { recursive: true });
   renameSync(`${path}-away`, path);
   await until('the scheduled job', () => {
     const log = home.log();

@@ -4,7 +4,6 @@ import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { RecoveryMessages } from '../agent-config/repair/recovery-messages.ts';
 import { isPermissionMode } from '../agent-config/workspaces/permission-mode.ts';
-import { isFolder } from '../agent-config/workspaces/workspace-folder.ts';
 import type { WorkspaceState } from '../agent-config/workspaces/workspace-state.ts';
 import type { ModeRules } from '../agent-config/writer/permission-modes.ts';
 import { messageOf } from '../core/base/error-message.ts';
@@ -103,8 +102,8 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
     const workspace = workspaces().getWorkspace(id);
     if (!workspace?.path) throw new Refusal('Workspace path not found', 404);
     // Its file would come back with the old mode.
-    if (!isFolder(workspace.path) || (await service.lacksDrive(id)))
-      throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
+    await service.waitForReady();
+    if (service.isAway(workspace.path)) throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
     const before = configuration.readRules(workspace);
     workspaces().updatePermissionMode(id, permissionMode);
     try {

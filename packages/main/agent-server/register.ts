@@ -45,7 +45,14 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
   const { shell, actions, localInterface, pages, settings, log } = core;
   const { workspaces, presetRegistry } = config;
   const environment = createEnvironment(core, config);
-  const configuration = new WorkspaceConfiguration(config.injector, config.repair, environment, workspaces, log);
+  const configuration = new WorkspaceConfiguration(
+    config.injector,
+    config.repair,
+    environment,
+    workspaces,
+    (folder) => service.isAway(folder),
+    log,
+  );
   const recoveryMessages = new RecoveryMessages(pages, log);
   const { configDir } = environment.getEngineLayout();
   const recovery = new ConfigRecovery({
@@ -124,6 +131,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
   config.connectAgentServer({
     isBusy: () => events.isBusy(),
     isRunning: () => service.isRunning(),
+    isAway: (folder) => service.isAway(folder),
     stop: () => service.stop(),
     refreshEnvironment: () => refresh.request(),
     writeGlobalZarnConfigIfChanged: () => configuration.writeGlobalZarnConfigIfChanged(),

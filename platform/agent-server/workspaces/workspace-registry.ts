@@ -1,14 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import type { AgentWorkspace } from '@velmor/shared/agent-server/workspace';
+import { isAway, isMountPoint } from '@velmor/shared/away-folder';
 import * as z from 'zod';
 import type { ServerSettings } from '../environment/server-settings.ts';
-import { requireFolder } from '../files/confinement.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import { workspaceIdOf } from '../identifiers.ts';
 import type { ServerLog } from '../log/server-log.ts';
 import { folderMissing, Refusal } from '../refusal.ts';
-import { isMountPoint } from './mount-points.ts';
 
 const Entry = z.object({
   path: z.string(),
@@ -20,8 +19,6 @@ const Entry = z.object({
 });
 const RegistryFile = z.object({ workspaces: z.array(Entry) });
 
-/** The host writes its own files there. */
-const AGENT_FOLDER = '.zarn';
 const CHANGEABLE = ['name', 'preset', 'isMountPoint'] as const;
 
 type Registered = AgentWorkspace & Pick<z.infer<typeof Entry>, 'isMountPoint'>;
@@ -60,10 +57,9 @@ export class WorkspaceRegistry {
    * @throws Refusal `folder_missing`
    */
   requireFolder(id: string): void {
-    const { path, isMountPoint: hadDrive } = this.get(id);
+    const { path, isMountPoint: hadDrive = false } = this.get(id);
     if (path === this.settings.defaultFolder) mkdirSync(path, { recursive: true });
-    requireFolder(path);
-    if (hadDrive && lacksDrive(path)) throw folderMissing(path);
+    if (isAway(path, hadDrive)) throw folderMissing(path);
   }
 
   /** A known folder keeps its place and takes the new name and preset. */
@@ -74,7 +70,7 @@ export class WorkspaceRegistry {
       ...before,
       name: name || before.name,
       preset: preset ?? before.preset,
-      isMountPoint: isMountPoint(fresh.path) || (before.isMountPoint && lacksDrive(fresh.path)) || undefined,
+      isMountPoint: isMountPoint(fresh.path) || (before.isMountPoint && isAway(fresh.path, true)) || undefined,
     };
     if (before === fresh) this.save([...this.workspaces, workspace]);
     else if (CHANGEABLE.some((field) => before[field] !== workspace[field])) this.replace(before, workspace);
@@ -100,11 +96,6 @@ export class WorkspaceRegistry {
     replaceFile(this.file, `${JSON.stringify(RegistryFile.parse({ workspaces }), null, 2)}\n`);
     this.workspaces = workspaces;
   }
-}
-
-/** The agent's own folder does not count: a pasted picture may have made it before anybody noticed that the drive is away. */
-function lacksDrive(folder: string): boolean {
-  return !isMountPoint(folder) && readdirSync(folder).every((name) => name === AGENT_FOLDER);
 }
 
 function newWorkspace(path: string): Registered {

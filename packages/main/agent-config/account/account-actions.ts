@@ -6,10 +6,12 @@ import type { GlobalManager } from '../cloud/global-manager.ts';
 import { deletePastedFile, writePastedFile } from './pasted-files.ts';
 import type { UserManager } from './user-manager.ts';
 
-/** The functions of the agent server that a sign-out needs. */
+/** The functions of the agent server that a sign-out and a pasted file need. */
 export interface AgentActivity {
   /** Whether some session runs or waits for an approval. */
   isBusy(): boolean;
+  /** Whether a workspace's folder is missing or lacks its drive. */
+  isAway(folder: string): boolean;
   stop(): Promise<void>;
 }
 
@@ -42,7 +44,7 @@ export function registerAccountActions(
   actions.on('fetchFileMeta', (params) => services.fetchFileMeta(params));
   actions.on('cfileDownload', (params) => services.cfileDownload(params));
   actions.on('clipboardUpload', () => services.clipboardUpload());
-  actions.on('writePastedFile', writePastedFile);
+  actions.on('writePastedFile', (file) => writePastedFile(file, agent.isAway));
   actions.on('deletePastedFile', ({ filePath }) => deletePastedFile(filePath));
 
   actions.on('getApiKeyList', (params) => cloudApi.get('/api/v1/apikey/list', { params }));

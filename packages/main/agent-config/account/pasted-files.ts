@@ -4,12 +4,12 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { ActionResult } from '@velmor/shared/action-message';
+import { isAway } from '@velmor/shared/away-folder';
 import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { success } from '../../core/channel/action-results.ts';
 import { AGENT_FOLDER, agentFile, isTaken } from '../files/agent-folder.ts';
-import { requireWorkspaceFolder } from '../workspaces/workspace-folder.ts';
 
 const PRIVATE_MODE = 0o600;
 
@@ -25,6 +25,7 @@ export interface PastedFile {
 /** Makes a pasted or dropped file one that the agent can read for as long as the conversation lasts. */
 export async function writePastedFile(
   file: PastedFile,
+  isFolderAway: (folder: string) => boolean = isAway,
 ): Promise<ActionResult<{ filePath: string; isTemp: boolean } | { needsCopy: true }>> {
   const { filename, workspacePath, sourcePath, buffer, appendTo } = file;
   const hasSource = sourcePath !== undefined && isFile(sourcePath);
@@ -32,7 +33,7 @@ export async function writePastedFile(
   if (!buffer && !hasSource) return success({ needsCopy: true });
   try {
     // On an unmounted drive, the file would be out of reach as soon as the drive is back.
-    requireWorkspaceFolder(workspacePath);
+    if (isFolderAway(workspacePath)) throw new Error(`项目文件夹不存在：${workspacePath}`);
     const filePath = uploadPath(workspacePath, appendTo ? basename(appendTo) : `${randomUUID()}${extname(filename)}`);
     // Fails for a copy that was deleted meanwhile, which must not come back without its beginning.
     if (appendTo) statSync(filePath);

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { isAway } from '@velmor/shared/away-folder';
 import type { Logger } from '../../core/base/host-logger.ts';
-import { isAway } from './workspace-folder.ts';
 import { DEFAULT_WORKSPACE, type WorkspaceState } from './workspace-state.ts';
 
 /** The parent folder of the folders that the program creates for workspaces. */

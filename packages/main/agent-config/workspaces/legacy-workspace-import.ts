@@ -1,11 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { isFolder } from '@velmor/shared/away-folder';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText } from '../../core/base/json-texts.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
-import { isFolder } from './workspace-folder.ts';
 import type { WorkspaceState } from './workspace-state.ts';
 
 const TAG = '[migrateLegacyWorkspaceStore]';

@@ -1,7 +1,7 @@
 import { isAbsolute, resolve } from 'node:path';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import { isFolder } from '@velmor/shared/away-folder';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { isFolder } from './workspace-folder.ts';
 
 /**
  * The workspaces that another program asks to add to the list, without those that stand in it. Throws at the first entry

@@ -136,11 +136,9 @@ export class HaldenService {
     return this.connections.getWorkspaceDirectory(id);
   }
 
-  /** Ask it before something is written into a folder that exists. */
-  async lacksDrive(id: string): Promise<boolean> {
-    await this.waitForReady();
-    await this.folderOf(id);
-    return this.connections.lacksDrive(id);
+  /** Ask it before something is written into a workspace. Call `waitForReady` before, if the server may be starting. */
+  isAway(folder: string): boolean {
+    return this.connections.isAway(folder);
   }
 
   /** The workspaces that the server has listed so far; `ensureWorkspacesFresh` updates them. */

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
+import { isAway } from '@velmor/shared/away-folder';
 import { expect, test } from 'vitest';
 import { readJson, readText, testHost, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { openWorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
@@ -18,7 +19,7 @@ function workspaceIn(mode: PermissionMode) {
   const layout = { configDir: join(home, 'config'), env: {} };
   const repair = { fullResetConfigFile: () => false };
   const environment = { getEngineLayout: () => layout };
-  const start = (list = state) => new WorkspaceConfiguration(injector, repair, environment, () => list, log);
+  const start = (list = state) => new WorkspaceConfiguration(injector, repair, environment, () => list, isAway, log);
   const configuration = start();
   const path = join(home, 'project');
   const { workspace } = state.createWorkspace(path, 'project', 'default', mode);

@@ -1,12 +1,12 @@
 import { join, resolve } from 'node:path';
 import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import { isFolder } from '@velmor/shared/away-folder';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { AGENT_FOLDER, agentFile } from '../../agent-config/files/agent-folder.ts';
 import { CONFIG_NAME, readConfigFile } from '../../agent-config/files/config-file.ts';
 import type { ConfigRepair } from '../../agent-config/repair/config-repair.ts';
 import { strictestReading } from '../../agent-config/repair/surgical-delete.ts';
 import { stricterMode } from '../../agent-config/workspaces/permission-mode.ts';
-import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import { normalizePreset, type WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
 import { CONFIG_INJECT_VERSION } from '../../agent-config/writer/legacy-config.ts';
@@ -41,6 +41,7 @@ export class WorkspaceConfiguration {
       WorkspaceState,
       'getWorkspaceByPath' | 'listWorkspaces' | 'updatePermissionMode'
     >,
+    private readonly isAway: (folder: string) => boolean,
     private readonly log: Logger,
   ) {
     this.earlierRules = injector.readWorkspacePermissions(environment.getEngineLayout());
@@ -56,7 +57,7 @@ export class WorkspaceConfiguration {
    * is taken over into the record, and other rules stay in the file.
    */
   injectWorkspaceConfig(folder: string): boolean {
-    if (isAway(folder)) return this.writeModes();
+    if (this.isAway(folder)) return this.writeModes();
     const permission = this.readWorkspacePermission(folder);
     this.takeOverStricterMode(folder, modeOfPermission(permission));
     return this.injectWith(folder, this.modeToWrite(folder), isOwnRestriction(permission) ? permission : undefined);

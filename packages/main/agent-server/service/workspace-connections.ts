@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
+import { isAway } from '@velmor/shared/away-folder';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { isAway } from '../../agent-config/workspaces/workspace-folder.ts';
 import { firstText, trimmedText } from '../../core/base/json-texts.ts';
 import { requestServer, type ServerAccess } from './server-request.ts';
 
@@ -37,10 +37,10 @@ export class WorkspaceConnections {
     return this.known.get(id)?.directory;
   }
 
-  /** Whether a workspace's drive is not mounted. Its folder is then there, but empty, and must stay so. */
-  lacksDrive(id: string): boolean {
-    const known = this.known.get(id);
-    return known?.isMountPoint === true && isAway(known.directory);
+  /** Whether a workspace's folder is missing or lacks its drive. Only the server remembers drives. */
+  isAway(folder: string): boolean {
+    const known = this.known.get(this.findWorkspaceIdByPath(folder) ?? '');
+    return isAway(folder, known && known.isMountPoint === true);
   }
 
   list(): WorkspaceBasics[] {

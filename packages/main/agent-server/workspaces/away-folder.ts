@@ -1,4 +1,3 @@
-import { isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import type { HaldenService } from '../service/halden-service.ts';
@@ -11,16 +10,14 @@ export type AwayFolderOf = (path: string) => Promise<string | null>;
  */
 export function awayFolders(
   workspaces: () => Pick<WorkspaceState, 'listWorkspaces'>,
-  service: Pick<HaldenService, 'lacksDrive'>,
+  service: Pick<HaldenService, 'isAway' | 'waitForReady'>,
 ): AwayFolderOf {
   return async (path) => {
+    // A server that cannot start has nothing to say about drives.
+    await service.waitForReady().catch(() => null);
     const holders = workspaces()
       .listWorkspaces()
       .filter((workspace) => workspace.path && pathInside(workspace.path, path) !== null);
-    for (const { id, path: folder } of holders) {
-      // Only the server remembers drives. Without one, a folder that exists counts as the workspace.
-      if (!isFolder(folder) || (await service.lacksDrive(id).catch(() => false))) return folder;
-    }
-    return null;
+    return holders.find((workspace) => service.isAway(workspace.path))?.path ?? null;
   };
 }

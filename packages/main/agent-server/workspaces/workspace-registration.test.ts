@@ -1,5 +1,6 @@
 import { readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
+import { isAway } from '@velmor/shared/away-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { until } from '../../../../shared/testing/until.ts';
 import { testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
@@ -25,7 +26,7 @@ function setUp(known: string[] = [], home = testFolder()) {
   const updated: string[] = [];
   const lost: string[] = [];
   const registration = new WorkspaceRegistration({
-    service: { ensureWorkspacesFresh: async () => {} },
+    service: { ensureWorkspacesFresh: async () => {}, isAway },
     workspaces: () => state,
     configuration: {
       bringUpToDate: ({ name }) => void updated.push(name),
@@ -62,7 +63,7 @@ it('runs the follow-up steps in order after the registration, past one that fail
   const workspaces = [{ id: 'ws_a', name: 'A', path: '/', workspaceType: 'local', preset: 'science' }];
   const log = testLog();
   const registration = new WorkspaceRegistration({
-    service: { ensureWorkspacesFresh: record('refresh') },
+    service: { ensureWorkspacesFresh: record('refresh'), isAway },
     workspaces: () => ({
       bootstrap: () => ({ workspaces }) as never,
       getWorkspace: () => workspaces[0] as never,

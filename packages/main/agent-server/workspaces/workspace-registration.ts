@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import type { ConfigRecovery } from '../../agent-config/repair/config-recovery.ts';
-import { isAway } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { HaldenService } from '../service/halden-service.ts';
@@ -17,7 +16,7 @@ const PAUSE_MS = 150;
 const RETURN_CHECK_MS = 5000;
 
 export interface RegistrationNeeds {
-  service: Pick<HaldenService, 'ensureWorkspacesFresh'>;
+  service: Pick<HaldenService, 'ensureWorkspacesFresh' | 'isAway'>;
   workspaces: () => Pick<WorkspaceState, 'bootstrap' | 'getWorkspace' | 'takeUp' | 'takeLostList'>;
   configuration: Pick<WorkspaceConfiguration, 'bringUpToDate' | 'modeWithoutRecord' | 'settleLostRecords'>;
   recovery: Pick<ConfigRecovery, 'isRepairing'>;
@@ -114,7 +113,7 @@ export class WorkspaceRegistration implements LifecycleListener {
   }
 
   private async registerAll(server: ServerAccess, signal: AbortSignal): Promise<void> {
-    const { workspaces, configuration, recovery, log } = this.needs;
+    const { service, workspaces, configuration, recovery, log } = this.needs;
     await sleep(HEAD_START_MS, null, { signal });
     for (const step of this.earlySteps) step().catch((error) => log.warn('[Halden] An early step failed:', error));
     await this.matchServerList(server).catch((error) => log.warn('[Halden] Failed to match the lists:', error));
@@ -122,7 +121,7 @@ export class WorkspaceRegistration implements LifecycleListener {
     const all = workspaces().bootstrap().workspaces;
     const local = all.filter(isLocal);
     log.info(`[Halden] Registering ${all.length} workspaces (skip inject)...`);
-    const away = local.filter(({ path }) => isAway(path));
+    const away = local.filter(({ path }) => service.isAway(path));
     for (const { name, path } of away) log.info(`[Halden] The folder of ${name} is away: ${path}`);
     // The user may remove a workspace while the others are registered.
     const isListed = ({ id }: WorkspaceRecord) => workspaces().getWorkspace(id) !== undefined;
@@ -160,12 +159,12 @@ export class WorkspaceRegistration implements LifecycleListener {
 
   /** Does for the folders that come back what the start of the server could not. */
   private async awaitFolders(server: ServerAccess, away: WorkspaceRecord[], signal: AbortSignal): Promise<void> {
-    const { workspaces, configuration, log } = this.needs;
+    const { service, workspaces, configuration, log } = this.needs;
     let missing = away;
     while (missing.length > 0) {
       await sleep(RETURN_CHECK_MS, null, { signal, ref: false });
       missing = missing.filter(({ id }) => workspaces().getWorkspace(id));
-      const back = missing.filter(({ path }) => !isAway(path));
+      const back = missing.filter(({ path }) => !service.isAway(path));
       if (back.length === 0) continue;
       missing = missing.filter((workspace) => !back.includes(workspace));
       for (const workspace of back) {

@@ -1,5 +1,4 @@
 import { type CronJob, type CronJobPatch, type CronRun, NO_SESSION } from '@velmor/shared/actions/cron';
-import { isAway } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -41,13 +40,7 @@ export class CronRunner {
 
   /** Resolves to the session's id as soon as it exists. The run continues in the background. */
   async startRun(directory: string, job: CronJob): Promise<string> {
-    const { history, pages, log, notifyFailure } = this.needs;
-    if (isAway(directory)) {
-      // The run has no place for its record either.
-      const error = `项目文件夹不存在：${directory}`;
-      notifyFailure(job, error);
-      throw new Error(error);
-    }
+    const { history, pages, log } = this.needs;
     const sessionId = await this.createSession(directory, job);
     const run = history.newCronRun(directory, job, sessionId);
     const active = { run, directory, jobDirectory: directory };

@@ -6,7 +6,6 @@ import {
   mkdirSync,
   readdirSync,
   renameSync,
-  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -511,32 +510,40 @@ describe('workspaces', () => {
   });
 
   test('the jobs of a folder that is away do not run, and are back with it, also after a start without it', async () => {
-    const { scheduler, seen, fires, folders, a } = setUp();
-    await scheduler.createJob('a', DAILY);
+    const { scheduler, agent, seen, fires, folders, a } = setUp();
+    writeFiles(a, { 'notes.txt': '' });
+    agent.drives = [a];
+    const { id } = await scheduler.createJob('a', DAILY);
     renameSync(a, `${a}-away`);
     await pass(2 * MINUTE);
     const notice = `${basename(a)}: 项目文件夹不存在：${a}`;
     expect([existsSync(a), fires(), seen.notices]).toEqual([false, [], [notice]]);
-    // The folder of a drive that is not mounted is empty.
-    mkdirSync(a);
+    // The folder of a drive that is not mounted may have what an earlier version has written there.
+    const leftBehind = () => writeFiles(a, { [`${JOBS}/old.json`]: storedJob('old') });
+    leftBehind();
+    await scheduler.reloadJobs('a');
     await pass(24 * HOUR);
-    expect([readdirSync(a), fires(), seen.notices]).toEqual([[], [], [notice, notice]]);
-    rmdirSync(a);
-    renameSync(`${a}-away`, a);
+    expect([fires(), seen.notices]).toEqual([[], [notice, notice]]);
+    await expect(scheduler.createJob('a', { ...DAILY, name: '周报' })).rejects.toThrow('项目文件夹不存在');
+    const comeBack = () => {
+      rmSync(a, { recursive: true });
+      renameSync(`${a}-away`, a);
+    };
+    comeBack();
     await pass(24 * HOUR);
     expect(fires()).toEqual(['01-13T08:00']);
     scheduler.stop();
 
     renameSync(a, `${a}-away`);
-    mkdirSync(a);
+    leftBehind();
     const next = setUp(folders);
+    next.agent.drives = [a];
     await next.scheduler.start();
     await pass(24 * HOUR);
-    rmdirSync(a);
-    renameSync(`${a}-away`, a);
+    comeBack();
     await next.scheduler.start();
     await pass(24 * HOUR);
-    expect(next.fires()).toEqual(['01-15T08:00']);
+    expect([next.fires(), await next.scheduler.listJobs('a')]).toMatchObject([['01-15T08:00'], [{ id }]]);
   });
 
   test('the jobs of a git repository survive its clean-up and are in no commit, unless the user has added them', async () => {

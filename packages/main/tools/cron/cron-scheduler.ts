@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { CronJob, CronJobInput, CronJobPatch, CronMessages, CronRun } from '@velmor/shared/actions/cron';
 import { momentOfOneTimeJob } from '@velmor/shared/one-time-job';
-import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { HaldenService } from '../../agent-server/service/halden-service.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
@@ -22,7 +21,7 @@ const HEAD_START_MS = 5000;
 export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' | 'notifyFailure'> {
   service: Pick<
     HaldenService,
-    'waitForReady' | 'listWorkspaceBasics' | 'getWorkspaceDirectory' | 'lacksDrive' | 'ensureWorkspacesFresh'
+    'waitForReady' | 'listWorkspaceBasics' | 'getWorkspaceDirectory' | 'isAway' | 'ensureWorkspacesFresh'
   >;
   /** The agent server may still list a workspace that the user has just removed. */
   isListed(workspaceId: string): boolean;
@@ -69,7 +68,7 @@ export class CronScheduler {
     if (this.shutdownRequested) return log.info('[CronScheduler] start skipped: application is shutting down');
     await pause(HEAD_START_MS);
     for (const { id, directory } of service.listWorkspaceBasics()) {
-      const isNew = !this.shutdownRequested && !this.readAt.has(id) && isListed(id) && !isAway(directory);
+      const isNew = !this.shutdownRequested && !this.readAt.has(id) && isListed(id) && !service.isAway(directory);
       if (isNew) this.attempt(`read jobs of ${id}`, () => this.readJobs(id, directory));
       // The files are read synchronously, so other work gets its turn between two workspaces.
       await pause(0);
@@ -88,14 +87,15 @@ export class CronScheduler {
   async listJobs(workspaceId: string): Promise<CronJob[]> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区尚未就绪，请重试加载计划任务：${workspaceId}`);
-    if (this.consents.hasJobs(workspaceId)) await this.requireFolder(workspaceId, directory);
-    if (this.needs.isListed(workspaceId) && !isAway(directory)) return this.readJobs(workspaceId, directory);
+    if (this.consents.hasJobs(workspaceId)) this.requireFolder(directory);
+    if (this.needs.isListed(workspaceId) && !this.needs.service.isAway(directory))
+      return this.readJobs(workspaceId, directory);
     return this.jobs.loadCronJobs(directory).map(this.consents.viewOf(workspaceId));
   }
 
   async listRuns(workspaceId: string, id: string, limit?: number): Promise<CronRun[]> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
-    if (directory) await this.requireFolder(workspaceId, directory);
+    if (directory) this.requireFolder(directory);
     const job = directory && this.jobs.findCronJob(directory, id);
     return job ? this.runner.listRuns(directory, job, limit) : [];
   }
@@ -167,7 +167,8 @@ export class CronScheduler {
   addWorkspace(workspaceId: string, directory: string): void {
     this.attempt(`add workspace ${workspaceId}`, () => {
       this.consents.require(workspaceId);
-      if (!this.shutdownRequested && !isAway(directory)) this.readJobs(workspaceId, directory, Date.now());
+      if (!this.shutdownRequested && !this.needs.service.isAway(directory))
+        this.readJobs(workspaceId, directory, Date.now());
     });
   }
 
@@ -179,7 +180,7 @@ export class CronScheduler {
   /** Call it when job files may have changed. Never throws. While the folder is away, its jobs keep their times. */
   async reloadJobs(workspaceId: string): Promise<void> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
-    if (!directory || this.shutdownRequested || isAway(directory)) return;
+    if (!directory || this.shutdownRequested || this.needs.service.isAway(directory)) return;
     this.attempt(`reload jobs of ${workspaceId}`, () => this.readJobs(workspaceId, directory));
     this.announce({ workspaceId, kind: 'reloaded' });
   }
@@ -285,7 +286,7 @@ export class CronScheduler {
   }
 
   private async findJob(workspaceId: string, directory: string, id: string): Promise<CronJob | MissingJob> {
-    if (isAway(directory)) return 'folder is away';
+    if (this.needs.service.isAway(directory)) return 'folder is away';
     const isDamaged = () => this.jobs.unreadableSlugs(directory).length > 0;
     let job = this.jobs.findCronJob(directory, id);
     if (!job && isDamaged()) {
@@ -316,14 +317,13 @@ export class CronScheduler {
   private async requireDirectory(workspaceId: string): Promise<string> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区不存在: ${workspaceId}`);
-    await this.requireFolder(workspaceId, directory);
+    this.requireFolder(directory);
     return directory;
   }
 
   /** While the folder is away, its jobs are neither gone nor can they be changed. */
-  private async requireFolder(workspaceId: string, directory: string): Promise<void> {
-    const isMissing = !isFolder(directory) || (await this.needs.service.lacksDrive(workspaceId));
-    if (isMissing) throw new Error(`项目文件夹不存在：${directory}`);
+  private requireFolder(directory: string): void {
+    if (this.needs.service.isAway(directory)) throw new Error(`项目文件夹不存在：${directory}`);
   }
 
   private requireJob(directory: string, workspaceId: string, id: string): CronJob {

@@ -1,4 +1,5 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
+import { isAway } from '@velmor/shared/away-folder';
 import type { Logger } from '../../../core/base/host-logger.ts';
 import { CronScheduler, type SchedulerNeeds } from '../cron-scheduler.ts';
 
@@ -12,6 +13,8 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
   };
   const agent = {
     refusal: '',
+    /** The folders that were mounted when the server registered them. */
+    drives: [] as string[],
     error: undefined as string | undefined,
     outcome: undefined as AgentSession['outcome'],
     /** Ends the run as a server does that is stopping, and then answers no more. */
@@ -23,7 +26,7 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
     service: {
       waitForReady: async () => null,
       ensureWorkspacesFresh: async () => {},
-      lacksDrive: async () => false,
+      isAway: (folder) => isAway(folder, agent.drives.includes(folder)),
       getWorkspaceDirectory: (id) => folders[id],
       listWorkspaceBasics: () => Object.entries(folders).map(([id, directory]) => ({ id, name: id, directory })),
     },
