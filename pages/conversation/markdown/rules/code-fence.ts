@@ -12,8 +12,8 @@ import { buttonHtml, escapeHtml, iconHtml } from '../../model/card-html.ts';
 import { TextCache } from '../../model/text-cache.ts';
 import { fenceLanguage, isVisualWidgetFence } from '../../model/visual-widget.ts';
 import { highlightedCode } from './code-highlight.ts';
+import { isOpenFence } from './growing-text.ts';
 import { type MarkdownRenderSettings, settingsOf } from './render-settings.ts';
-import { isOpenFence } from './unfinished-text.ts';
 
 const CACHE_CHARACTERS = 4_000_000;
 

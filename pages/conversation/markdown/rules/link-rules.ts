@@ -4,25 +4,11 @@ import { leavesContainer, lineText, pushParagraph } from './block-line.ts';
 import { settingsOf } from './render-settings.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
-/** Words with which a Chinese sentence goes on behind an address. Within a name, a single one is too common. */
-const VERBS = '即可|就能|就可|可以|查看|访问|打开|进入|看到|下载';
-const PARTICLES = '后|里|中|上|的|来|并|和|或';
-/** Up to the next mark, the rest is no part of an address either. */
-const REST = '[^\\s/.?=&%#]*(?:[\\s，。；：、！？）]|$)';
-/** Chinese goes on right behind an address. As an address may have Chinese letters too, it ends only where that is clear. */
-const END_OF_ADDRESS = new RegExp(
-  [
-    // Behind a domain, a port or the name of a file
-    '(?<=\\.[a-z][a-z\\d]{1,5}|:\\d+)(?=\\p{Script=Han})',
-    // Before words that go on with the sentence: behind the domain, and elsewhere except in a search and a name
-    `(?<=^//[^/\\s]+/)(?=(?:${VERBS})${REST})`,
-    `(?<!(?:[?#]|/wiki/|/item/)\\S*)(?<=[a-z])(?=(?:${VERBS}|${PARTICLES})${REST})`,
-    // At the end of a bold text
-    '\\*\\*(?![a-z\\d/])',
-    '\\s|$',
-  ].join('|'),
-  'iu',
-);
+/**
+ * An address may have Chinese letters, but right behind a domain, a port or the name of a file they go on with the sentence.
+ * Two asterisks end a bold text.
+ */
+const END_OF_ADDRESS = /(?<=\.[a-z][a-z\d]{1,5}|:\d+)(?=\p{Script=Han})|\*\*(?![a-z\d/])|\s|$/iu;
 /** Up to the closing parenthesis. The name may have some itself, as in "report (1).pdf". */
 const TEXT_WITH_SPACES =
   /^(?!(?!file:)[a-z][a-z\d+.-]+:)(?:[^\s()<>]|\([^\n()<>]*\))+(?: +(?!["'])(?:[^\s()<>]|\([^\n()<>]*\))+)+(?= *\))/i;

@@ -6,6 +6,7 @@ import { renderFence } from './code-fence.ts';
 import { codeBlocks } from './code-rules.ts';
 import { comparisons } from './comparison-rule.ts';
 import { emphasis } from './emphasis-rules.ts';
+import { growingText } from './growing-text.ts';
 import { renderInlineCode } from './inline-code-rule.ts';
 import { links, pathWithSpaces } from './link-rules.ts';
 import { listNumbers } from './list-numbers.ts';
@@ -13,8 +14,6 @@ import { math } from './math-rules.ts';
 import { pictures } from './picture-rule.ts';
 import { pipeTables } from './pipe-table-rule.ts';
 import type { MarkdownRenderSettings } from './render-settings.ts';
-import { signs } from './sign-rule.ts';
-import { unfinishedText } from './unfinished-text.ts';
 
 /**
  * The standard accepts any word as the address of a link definition, and shows no definition. So "[小明]: 你好！" or
@@ -29,7 +28,7 @@ const CHINESE_LETTER = /\p{Script=Han}/u;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
-const BLOCK_RULES = ['normalize', 'block', 'comparison', 'unfinished_text'];
+const BLOCK_RULES = ['waiting_signs', 'normalize', 'block', 'open_text'];
 
 /** Finds the blocks of a text, and all link definitions. */
 const blockParser = createParser();
@@ -53,7 +52,6 @@ function createParser(): Parser {
   const parser = new MarkdownIt({ html: false, linkify: true, breaks: true })
     .use(links)
     .use(emphasis)
-    .use(signs)
     .use(comparisons)
     .use(codeBlocks)
     .use(pipeTables)
@@ -63,7 +61,7 @@ function createParser(): Parser {
     .use(admonitions)
     .use(englishPunctuation)
     .use(listNumbers)
-    .use(unfinishedText);
+    .use(growingText);
   parser.renderer.rules.code_inline = renderInlineCode;
   parser.renderer.rules.fence = renderFence;
   return parser;
