@@ -6,7 +6,8 @@ import type { MarkdownIt, StateCore, StateInline, Token } from 'markdown-it';
 import { settingsOf } from './render-settings.ts';
 
 /** Also the sign of a list or heading at the beginning of a line: a "-" would make the line above it a heading. */
-const WAITING_SIGNS = /(?:(?:^|\n)[ >]*(?:[-=+]{1,3}|\d{1,3}[.)]?)|[*_~`$\\]+)[^\S\n]*$|\\\n\s*$/;
+const WAITING_SIGNS =
+  /(?:(?:^|\n)[ >]*(?:[-=+*]{1,3}|\d{1,3}[.)]?)|(?<![\t *_~`$\\])[\t ]*[*_~`$\\])[\t *_~`$\\]*$|\\\n\s*$/;
 /** As much of "(address)" or "[label]" as there is behind the text of a link */
 const OPEN_ADDRESS = /^(?:\((?:[^()]|\([^()]*\))*|\[[^\]]*)?$/;
 /** What is held back for the end of a link or formula. After that it is shown as it is. */
@@ -86,16 +87,15 @@ function openCode(state: StateInline, silent: boolean): boolean {
   return true;
 }
 
-/** Gives each opener without a partner a closer at the end. */
+/** Gives each opener without a partner a closer at the end. Within a finished pair, it is a sign of the text. */
 function closeEmphasis(state: StateInline): void {
   if (!isOpen(state)) return;
   const { delimiters } = state;
   const openers = [];
   let endOfPair = -1;
-  for (const [index, { open, close, length, end }] of delimiters.entries()) {
+  for (const [index, { open, end }] of delimiters.entries()) {
     if (end > endOfPair) endOfPair = end;
-    // A single sign that could also close is mostly one of the text, as in "COUNT(*)".
-    else if (open && end < 0 && index > endOfPair && !(close && length === 1)) openers.push(index);
+    else if (open && end < 0 && index > endOfPair) openers.push(index);
   }
   for (const index of openers.reverse()) {
     const opener = delimiters[index];
