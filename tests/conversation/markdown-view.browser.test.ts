@@ -51,6 +51,23 @@ test('an answer that came letter by letter equals one render of it, and its code
   expect(await view.page.evaluate('navigator.clipboard.readText()')).toBe(`${SHELL_COMMAND}\n`);
 });
 
+test('outside full access, a picture from another server is only asked for at a click', async () => {
+  const address = `${browser.origin}/picture?key=secret`;
+  const source = `[![图](${address})](https://a.com)`;
+  const requests = () => browser.strayRequests.filter((url) => url.startsWith('/picture'));
+  await view.show(source.slice(0, -3), { blockRemotePictures: true, streaming: true });
+  await view.show(source, { blockRemotePictures: true });
+  const button = view.page.getByRole('button', { name: `加载图片 图 ${address}` });
+  await button.waitFor();
+  await view.page.evaluate(`fetch('/picture-control')`);
+  expect(requests()).toEqual(['/picture-control']);
+  await button.press('Enter');
+  await expect.poll(requests).toEqual(['/picture-control', '/picture?key=secret']);
+  // It stays when the text goes on.
+  await view.show(`${source} 完`, { blockRemotePictures: true });
+  expect(await view.page.locator('a img').getAttribute('alt')).toBe('图');
+});
+
 const SECTIONS = Array.from({ length: 40 }, (_, n) => `# Part ${n}\n\n${mixedAnswer(n)}`);
 /** Shows a long text and acts on it before its first slice. The result includes how many blocks were missing. */
 const actAtOnce = (props: object, action: string) =>

@@ -681,7 +681,7 @@ it('runs no script of a document and lets none make a request', async () => {
   }
 
   await show('a.md', `![图](${remote}/markdown) ![共享](//nas/a.png) ![绕路](file:///a/..//nas/a.png)\n\n${html}`);
-  await page.getByText('[图] [共享] [绕路]').waitFor();
+  await expect.poll(() => page.getByRole('button', { name: /^加载图片 (图|共享|绕路)/ }).count()).toBe(3);
   await show('a.mp4', `#EXTM3U\n#EXT-X-TARGETDURATION:10\n#EXTINF:10,\n${remote}/segment.ts\n#EXT-X-ENDLIST\n`);
   await page.getByText('暂不支持预览此类文件').waitFor();
   await show('a.csv', html);

@@ -11,6 +11,7 @@ import { citedPageAt } from './citation-tooltip.ts';
 import { finishInsertion } from './gradual-insertion.ts';
 import { localPathOf } from './local-address.ts';
 import { followLocalFileLink, openLinkedFile } from './local-file-links.ts';
+import { loadLocalImage } from './local-pictures.ts';
 
 const COPIED_MS = 2000;
 const MIDDLE_BUTTON = 1;
@@ -49,12 +50,14 @@ export function handleMarkdownClick(event: MouseEvent, context: ClickContext): v
     event.preventDefault();
     return;
   }
+  const blockedPicture = target.closest('.remote-picture');
   const href = target.closest('a')?.getAttribute('href');
   const fileLink = target.closest('[data-local-file-path]');
   const button = target.closest('.card-button');
   const citedUrl = citedPageAt(target, context.refererList)?.url;
 
-  if (typeof href === 'string') followLink(href.trim(), context, target);
+  if (blockedPicture) showPicture(blockedPicture);
+  else if (typeof href === 'string') followLink(href.trim(), context, target);
   else if (fileLink) void followLocalFileLink(fileLink);
   else if (button && event.type === 'click') pressCardButton(button, event);
   else if (citedUrl && WEB_ADDRESS.test(citedUrl)) followLink(citedUrl, context, target);
@@ -122,6 +125,14 @@ function pressCardButton(button: Element, event: Event): void {
     const target = button.classList.contains(className) && button.closest('.markdown-card')?.querySelector(selector);
     if (target) act(target);
   }
+}
+
+function showPicture(button: Element): void {
+  const picture = button.querySelector('template')?.content.querySelector('img');
+  if (!picture) return;
+  button.replaceWith(picture);
+  // One of a network share
+  if (/^file:/i.test(picture.src)) void loadLocalImage(picture);
 }
 
 function toggleDisclosure(details: Element): void {

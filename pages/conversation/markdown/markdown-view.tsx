@@ -25,6 +25,7 @@ import { finishInsertion } from './gradual-insertion.ts';
 import { handleMarkdownClick, handleMarkdownKey } from './markdown-clicks.ts';
 import { renderMarkdownInto } from './markdown-render.ts';
 import { useMessageSearch } from './message-search-context.ts';
+import { useRemotePictures } from './remote-pictures-context.ts';
 import type { MarkdownRenderSettings } from './rules/render-settings.ts';
 import { markSearchHits } from './search-marks.ts';
 import { SkillChip } from './skill-chip.tsx';
@@ -53,7 +54,7 @@ interface MarkdownViewProps {
   enableLocalFileLinks?: boolean;
   /** Inline code of "/" and the name of one of these becomes a chip. */
   skills?: readonly WorkspaceSkill[];
-  /** A picture from another machine is not loaded. Its description is shown instead. */
+  /** A picture from another server shows its address and loads at a click. The default comes from the conversation. */
   blockRemotePictures?: boolean;
 }
 
@@ -76,10 +77,12 @@ export const MarkdownView = memo(function MarkdownView({
   refererList = NONE,
   enableLocalFileLinks = false,
   skills = NONE,
-  blockRemotePictures = false,
+  blockRemotePictures: isBlocking,
 }: MarkdownViewProps) {
   const root = useRef<HTMLDivElement>(null);
   const workingDir = useWorkingDir();
+  const loadsRemotePictures = useRemotePictures();
+  const blockRemotePictures = isBlocking ?? !loadsRemotePictures;
   const { language } = useTranslation().i18n;
   const [loadedLibraries, onLibraryLoaded] = useReducer((count: number) => count + 1, 0);
   const citesPages = refererList.length > 0;

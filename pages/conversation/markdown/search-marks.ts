@@ -1,6 +1,6 @@
 import { withoutHiddenMarkup } from './hidden-markup.ts';
 
-const UNMARKED = 'svg, .katex, .card-header';
+const UNMARKED = 'svg, .katex, .card-header, .remote-picture';
 
 interface Search {
   query: string;

@@ -12,6 +12,8 @@ const ICONS = {
   chevron: '<path d="m9 18 6-6-6-6"/>',
   download: '<path d="M12 15V3M21 15v4a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2v-4M7 10l5 5 5-5"/>',
   zoom: '<path d="M15 3h6v6M21 3l-7 7M3 21l7-7M9 21H3v-6"/>',
+  picture:
+    '<rect width="18" height="18" x="3" y="3" rx="2"/><circle cx="9" cy="9" r="2"/><path d="m21 15-3.1-3.1a2 2 0 0 0-2.8 0L6 21"/>',
   info: `${CIRCLE}<path d="M12 16v-4M12 8h.01"/>`,
   alert: `${CIRCLE}<path d="M12 8v4M12 16h.01"/>`,
   cross: `${CIRCLE}<path d="m15 9-6 6M9 9l6 6"/>`,

@@ -128,6 +128,13 @@ export function PermissionModeSwitch({ workspaceId, iconOnly = false, onModeChan
   );
 }
 
+/** Whether the workspace's mode is known to be full access. */
+export function useFullAccess(workspaceId: string): boolean {
+  const listed = useHalden(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.permissionMode);
+  const reported = useStore(reportedModes, (modes) => modes[workspaceId]);
+  return (reported ?? listed) === 'allow';
+}
+
 /** The mode as the host or the workspace list reported it last. That of another workspace is never shown. */
 function useWorkspaceMode(
   workspaceId: string | null,

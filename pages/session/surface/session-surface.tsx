@@ -1,5 +1,6 @@
 import { CircleX, FolderOpen } from 'lucide-react';
 import { type ReactNode, useCallback, useState } from 'react';
+import { RemotePicturesContext } from '../../conversation/markdown/remote-pictures-context.ts';
 import { WorkingDirContext } from '../../conversation/markdown/working-dir-context.ts';
 import { openSystemSettings } from '../../settings/model/open-system-settings.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
@@ -14,6 +15,7 @@ import { PlacedBrowserHost } from '../../side-panels/browser/placed-browser-host
 import { SessionSplitLayout } from '../../side-panels/browser/session-split-layout.tsx';
 import { LazyWorkPanel } from '../../side-panels/panel/lazy-work-panel.tsx';
 import { ModelPicker } from '../pickers/model-picker.tsx';
+import { useFullAccess } from '../pickers/permission-mode-switch.tsx';
 import { useSessionRuntime } from '../runtime/use-session-runtime.ts';
 import { NewSessionView } from './new-session-view.tsx';
 import { SessionView } from './session-view.tsx';
@@ -35,6 +37,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const { t } = useTranslation();
   const halden = useHaldenStore();
   const selection = useSelection();
+  const hasFullAccess = useFullAccess(selection.workspaceId);
   const runtime = useSessionRuntime();
   const [pickingModel, setPickingModel] = useState(false);
   const onPickModel = useCallback(() => setPickingModel(true), []);
@@ -87,7 +90,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
         content={
           <>
             <div ref={browser.sessionAreaRef} hidden={panel.covering} className="relative flex min-w-0 flex-1 flex-col">
-              {content()}
+              <RemotePicturesContext value={hasFullAccess}>{content()}</RemotePicturesContext>
             </div>
             {selection.sessionId && <LazyWorkPanel state={panel} browserSlotRef={browser.browserSlotRef} />}
             {browser.floatingProps && <FloatingBrowser {...browser.floatingProps} />}

@@ -1,5 +1,7 @@
 import type { MarkdownIt, RendererRule } from 'markdown-it';
 import { fileUrlToPath, toFileUrl } from '../../../shell/base/local-paths.ts';
+import { i18n } from '../../../shell/base/translation.ts';
+import { escapeHtml, iconHtml } from '../../model/card-html.ts';
 import { localPathOf } from '../local-address.ts';
 import { settingsOf } from './render-settings.ts';
 
@@ -11,12 +13,18 @@ export function pictures(parser: MarkdownIt): void {
     const path = localPathOf(String(token?.attrGet('src') ?? ''), settingsOf(env).workingDir);
     if (path) token?.attrSet('src', toFileUrl(path));
     const address = String(token?.attrGet('src') ?? '');
-    if (settingsOf(env).blockRemotePictures && !isOnThisMachine(address)) {
-      return parser.utils.escapeHtml(`[${token?.content || address}]`);
-    }
-    return renderDefault?.(tokens, index, options, env, renderer) ?? '';
+    const picture = renderDefault?.(tokens, index, options, env, renderer) ?? '';
+    const isBlocked = settingsOf(env).blockRemotePictures && !isOnThisMachine(address);
+    return isBlocked ? blockedPictureHtml(picture, token?.content ?? '', address) : picture;
   };
   parser.renderer.rules.image = renderImage;
+}
+
+/** The browser loads nothing inside a `template`. A click puts its content in the place of the button. */
+function blockedPictureHtml(picture: string, description: string, address: string): string {
+  const label = `<span class="remote-picture-label">${escapeHtml(i18n.t('markdown.loadPicture'))}</span>`;
+  const text = `${label} ${escapeHtml(description)} <span class="remote-picture-address">${escapeHtml(address)}</span>`;
+  return `<button type="button" class="remote-picture">${iconHtml('picture')}<span>${text}</span><template>${picture}</template></button>`;
 }
 
 /** A path that begins with two slashes names a network share. ".." segments can produce one, so the parsed path counts. */

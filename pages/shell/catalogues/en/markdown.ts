@@ -8,6 +8,7 @@ export const markdown: Translated<typeof zh> = {
   widgetArranging: 'Arranging the drawing…',
   widgetZoom: 'Zoom preview',
   widgetDownload: 'Download SVG',
+  loadPicture: 'Load picture',
   savingToDownloads: 'Saving to the Downloads folder',
   fileNotFound: 'File not found: {{name}}',
 };
