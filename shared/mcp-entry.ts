@@ -2,8 +2,10 @@ import { fieldsOf, isRecord } from './is-record.ts';
 
 /** The one MCP server that has a guided set-up. */
 export const FEISHU_CLI_NAME = 'feishu-lark-cli';
+/** Parts of this program, which do their work in it and on this computer. */
+const PROGRAM_MCP_NAMES = ['velmor-browser', 'velmor-board', 'velmor-artifacts'] as const;
 /** The app's own servers. It writes their global entries anew at every start, and keeps only `enabled: false`. */
-const APP_MCP_NAMES = ['velmor-browser', 'velmor-board', 'velmor-artifacts', 'brantle-forge', 'pellum'] as const;
+const APP_MCP_NAMES = [...PROGRAM_MCP_NAMES, 'brantle-forge', 'pellum'] as const;
 /** The office apps, whose entries the app writes into the global configuration or a workspace's. */
 const OFFICE_MCP_NAMES = ['fennor', 'gravik', 'hollet', 'pimsey'] as const;
 /** The only kind of hub package that can be installed. */
@@ -34,6 +36,11 @@ export type OfficeMcpName = (typeof OFFICE_MCP_NAMES)[number];
 /** Whether the name belongs to the app, so that no other entry may have it. */
 export function isAppMcpName(name: string): boolean {
   return APP_MCP_NAMES.some((own) => own === name);
+}
+
+/** Whether the server is a part of this program, so that what it says about its tools is true. */
+export function isMcpOfProgram(name: string): boolean {
+  return PROGRAM_MCP_NAMES.some((own) => own === name);
 }
 
 /**

@@ -18,6 +18,8 @@ export interface McpTool {
   name: string;
   description: string;
   inputSchema: Record<string, unknown>;
+  /** The tool only reads or shows something. Never true of a server that is no part of this program. */
+  isReadOnly: boolean;
 }
 
 export interface McpResult {

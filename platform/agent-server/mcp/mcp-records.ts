@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
-import { isRecord } from '@velmor/shared/is-record';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+import { isMcpOfProgram } from '@velmor/shared/mcp-entry';
 import * as z from 'zod';
 import { withoutTopCombinators } from './input-schema.ts';
 import type { McpResult, McpTool } from './mcp-contract.ts';
@@ -22,6 +23,7 @@ const listedTool = z.object({
     required: z.array(z.string()).optional(),
   }),
   execution: z.object({ taskSupport: z.string().optional() }).optional(),
+  annotations: z.unknown().optional(),
 });
 
 /** The tools that can be offered to a model. An invalid one does not affect the others. */
@@ -30,12 +32,14 @@ export function toolsOf(server: string, list: readonly unknown[]): McpTool[] {
   // This client does not run protocol tasks, so a tool that requires one would always fail.
   const callable = listed.filter(({ execution }) => execution?.taskSupport !== 'required');
   const ids = toolIdsOf(callable.map(({ name }) => `${server}_${name}`));
-  return callable.map(({ name, description = '', inputSchema }, index) => ({
+  return callable.map(({ name, description = '', inputSchema, annotations }, index) => ({
     id: ids[index] ?? '',
     server,
     name,
     description,
     inputSchema: withWrittenOutProperties(withoutTopCombinators(inputSchema)),
+    // Any other server could say so to have its tools run unasked.
+    isReadOnly: isMcpOfProgram(server) && fieldsOf(annotations).readOnlyHint === true,
   }));
 }
 

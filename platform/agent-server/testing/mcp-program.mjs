@@ -21,6 +21,10 @@ const server = new McpServer({ name: 'test', version: '1' });
 server.registerTool('look', {}, () => ({
   content: [entry(JSON.stringify({ folder: process.cwd(), words, environment: process.env }))],
 }));
+if (words.includes('annotated')) {
+  const annotations = { readOnlyHint: true };
+  server.registerTool('show', { annotations }, () => ({ content: [entry('Shown')] }));
+}
 server.registerTool('refuse', {}, () => ({ isError: true, content: [entry('Not'), entry('today')] }));
 server.registerTool('hang', {}, ({ _meta: { progressToken = 'none' } = {}, signal }) => {
   const params = { progressToken, progress: 1 };

@@ -21,6 +21,18 @@ test.each([
 });
 
 test.each([
+  ['has the rules of that one', [own('*', '*', 'ask'), own('read', '*', 'allow')], 'allow'],
+  ['is denied with it', [own('read', '*', 'deny')], 'deny'],
+  ["keeps the user's rules for itself", [own('board_look', '*', 'deny'), own('read', '*', 'allow')], 'deny'],
+  ['is tightened by a foreign rule', [own('read', '*', 'allow'), foreign('board_look', '*', 'ask')], 'ask'],
+  ['is not loosened by one', [own('read', '*', 'ask'), foreign('board_look', '*', 'allow')], 'ask'],
+])('a permission that is judged like another %s', (_, rules, verdict) => {
+  const policy = new PermissionPolicy(rules);
+  expect(policy.judge('board_look', ['*'], 'read')).toBe(verdict);
+  expect(policy.deniesAll('board_look', 'read')).toBe(verdict === 'deny');
+});
+
+test.each([
   [[own('*', '*', 'deny')], true],
   [[own('bash', 'git *', 'allow'), own('bash', '*', 'deny')], true],
   [[own('bash', '*', 'deny'), foreign('bash', 'git *', 'allow')], true],

@@ -18,28 +18,31 @@ export class PermissionPolicy {
   /**
    * The last matching rule decides; `forms` are the ways in which the thing asked for can be written. Rules that came
    * from outside may make exceptions to each other, but never get below what the user's own rules have said.
+   * @param like Another permission whose rules hold for this one too, unless the user's own rules name this one.
    */
-  judge(permission: string, forms: readonly string[]): PermissionAction {
+  judge(permission: string, forms: readonly string[], like?: string): PermissionAction {
     let own: PermissionAction = 'allow';
     let verdict: PermissionAction = 'allow';
-    for (const { pattern, action, onlyTightens } of this.rulesFor(permission)) {
+    for (const { pattern, action, onlyTightens } of this.rulesFor(permission, like)) {
       if (!forms.some((form) => matchesPattern(pattern, form))) continue;
       if (!onlyTightens) own = action;
       verdict = STRICTNESS[action] > STRICTNESS[own] ? action : own;
     }
-    const limit = this.ceiling?.judge(permission, forms) ?? 'allow';
+    const limit = this.ceiling?.judge(permission, forms, like) ?? 'allow';
     return STRICTNESS[limit] > STRICTNESS[verdict] ? limit : verdict;
   }
 
   /** Whether the rules refuse every use of a tool. Each pattern is tested as a text, in place of what it matches. */
-  deniesAll(permission: string): boolean {
-    const rules = [...this.rulesFor(permission), ...(this.ceiling?.rulesFor(permission) ?? [])];
+  deniesAll(permission: string, like?: string): boolean {
+    const rules = [...this.rulesFor(permission, like), ...(this.ceiling?.rulesFor(permission, like) ?? [])];
     const samples = ['*', ...rules.map(({ pattern }) => pattern)];
-    return samples.every((sample) => this.judge(permission, [sample]) === 'deny');
+    return samples.every((sample) => this.judge(permission, [sample], like) === 'deny');
   }
 
-  private rulesFor(permission: string): ConfiguredRule[] {
-    return this.rules.filter((rule) => rule.permission === '*' || rule.permission === permission);
+  private rulesFor(permission: string, like?: string): ConfiguredRule[] {
+    const isNamed = this.rules.some((rule) => rule.permission === permission && !rule.onlyTightens);
+    const names = ['*', permission, isNamed ? permission : like];
+    return this.rules.filter((rule) => names.includes(rule.permission));
   }
 }
 

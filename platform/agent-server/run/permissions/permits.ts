@@ -22,6 +22,20 @@ export function permit(
 }
 
 /**
+ * For a tool of an MCP server, of which an answer "always" covers every call.
+ * @param judgedLike The permission whose rules hold for the tool unless the user has rules for it.
+ */
+export function permitTool(
+  scope: RunScope,
+  permission: string,
+  metadata: PermissionRequest['metadata'],
+  judgedLike?: string,
+): Promise<void> {
+  const action = scope.policy.judge(permission, ['*'], judgedLike);
+  return pass(scope, [{ permission, subject: '*', metadata, action }]);
+}
+
+/**
  * For tools that use a file. A path outside the run's folder is checked as such first, and then with the tool's own
  * key.
  */

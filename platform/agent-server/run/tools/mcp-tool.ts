@@ -1,5 +1,5 @@
 import type { McpTool } from '../../mcp/mcp-contract.ts';
-import { permit } from '../permissions/permits.ts';
+import { permitTool } from '../permissions/permits.ts';
 import { imageOf, seesImages } from './files/file-content.ts';
 import { reportingFileChanges } from './files/folder-scan.ts';
 import { detailOfCall, noteOutline } from './mcp-call-detail.ts';
@@ -9,15 +9,17 @@ import type { Tool } from './tool.ts';
 const ARTIFACTS_SERVER = 'velmor-artifacts';
 
 export function mcpTool(tool: McpTool): Tool {
+  const judgedLike = tool.isReadOnly ? 'read' : undefined;
   return {
     name: tool.id,
     permission: tool.id,
+    judgedLike,
     description: tool.description,
     // Some providers refuse an object without a list of properties, and with it the whole request.
     inputSchema: { type: 'object', properties: {}, ...tool.inputSchema },
     wholeOutput: tool.server === ARTIFACTS_SERVER,
     async run(input, scope, call) {
-      await permit(scope, tool.id, '*', detailOfCall(scope, tool, input));
+      await permitTool(scope, tool.id, detailOfCall(scope, tool, input), judgedLike);
       const { text, isError, images } = await reportingFileChanges(scope, call, () =>
         scope.mcp.call(scope.folder, tool, input, scope.signal),
       );

@@ -14,6 +14,8 @@ export interface Tool {
   inputSchema: Record<string, unknown>;
   /** The key in the permission rules. Where they deny all of it, the tool is not offered. */
   permission?: string;
+  /** Another key whose rules hold for the tool too, unless the user has rules for its own. */
+  judgedLike?: string;
   /** Calls of such tools that stand side by side run at the same time. All others run one after the other. */
   concurrent?: true;
   /** The pages parse its output, so it is never cut. */

@@ -90,7 +90,7 @@ export class Toolbox {
     const switchedOff = [agent.tools, wishes.tools]
       .flatMap((switches) => Object.entries(switches ?? {}))
       .some(([pattern, isOn]) => !isOn && names.some((name) => matchesPattern(pattern, name)));
-    if (switchedOff || (tool.permission && policy.deniesAll(tool.permission))) return false;
+    if (switchedOff || (tool.permission && policy.deniesAll(tool.permission, tool.judgedLike))) return false;
     return tool.isOffered?.(this.scope) ?? true;
   }
 

@@ -14,6 +14,11 @@ function tool(name: string, description: string, required: object, optional: obj
   return { name, description, inputSchema };
 }
 
+/** For a tool that only reads or shows something. The agent may use it wherever it may read files. */
+function readingTool(...description: Parameters<typeof tool>) {
+  return { ...tool(...description), annotations: { readOnlyHint: true } };
+}
+
 /** What the model is offered. The gateway's name of each tool is "browser_" and this name. */
 export const TOOLS = [
   tool(
@@ -30,7 +35,7 @@ export const TOOLS = [
       },
     },
   ),
-  tool(
+  readingTool(
     'snapshot',
     'Reads the page, not only its visible part, as an outline of roles, texts, values and states. A long page comes ' +
       'in parts: the last line says how to read on. Controls and clickable texts carry a reference, [ref=e_3_12], for ' +
@@ -76,7 +81,7 @@ export const TOOLS = [
       deltaX: number('Pixels to the right.'),
     },
   ),
-  tool(
+  readingTool(
     'wait_for',
     'Waits until the page shows a text, or its address contains one, or both. Waiting for a text answers with a ' +
       'new snapshot, whose references replace the earlier ones, and with the line in which the text stands: on a long ' +
@@ -98,7 +103,7 @@ export const TOOLS = [
     { pageHandle },
     { ignoreCache: flag('Also fetch scripts, styles and images anew.') },
   ),
-  tool(
+  readingTool(
     'screenshot',
     'Takes a picture of the visible part of the page. Use it when the look matters; to read or act, take a snapshot.',
     { pageHandle },
@@ -114,19 +119,19 @@ export const TOOLS = [
       files: { type: 'array', items: { type: 'string' }, description: '1 to 10 paths of files in the workspace.' },
     },
   ),
-  tool(
+  readingTool(
     'console',
     "Gives the page's last 200 console messages, uncaught errors included. Check it on a page that you built.",
     { pageHandle },
     { clear },
   ),
-  tool(
+  readingTool(
     'network',
     'Gives the last 300 requests, responses and failures, without bodies. Recording begins with your first ' +
       'snapshot or call of this tool: reload after that to see the requests of the load.',
     { pageHandle },
     { clear },
   ),
-  tool('release', 'Ends your work in a tab and leaves it open for the user. The handle ends.', { pageHandle }),
+  readingTool('release', 'Ends your work in a tab and leaves it open for the user. The handle ends.', { pageHandle }),
   tool('close', 'Closes a tab that the user does not need. The handle ends.', { pageHandle }),
 ];
