@@ -28,7 +28,8 @@ test.each(['openai', 'anthropic'] as const)(
     expect((await server.call('POST', `${session}/prompt_async`, prompt)).status).toBe(204);
 
     const asked = await events.next('permission.asked', id);
-    expect(asked).toMatchObject({ folder: folderPath, properties: { directory: folderPath, patterns: [file] } });
+    const request = { directory: folderPath, patterns: [folderPath], metadata: { path: file } };
+    expect(asked).toMatchObject({ folder: folderPath, properties: request });
     expect(existsSync(file)).toBe(false);
     const active = () => server.ok('GET', `/workspace/${workspace.id}/zarn2/api/session/active`);
     expect(await active()).toEqual({ data: { [id]: { type: 'busy' } } });

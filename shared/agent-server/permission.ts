@@ -13,11 +13,37 @@ export interface PermissionRequest {
   sessionID: string;
   permission: string;
   /**
-   * The whole thing asked for, in one text: the command line, the absolute path, the address. An answer "always" covers
-   * whatever has the same first pattern, so a request in pieces would let one piece approve the others.
+   * What an answer "always" covers, in one text: the command line, the absolute path, the address, "*" for every call of a
+   * tool, or the folder whose files may be edited. A request in pieces would let one piece approve the others.
    */
   patterns: [string];
-  metadata: { command?: string; path?: string; url?: string };
+  /** Only in the worktree of an employee's task: the pattern that the same request has in the user's checkout. */
+  checkoutPattern?: string;
+  metadata: { command?: string; path?: string; pattern?: string; url?: string };
 }
 
 export type PermissionResponse = 'once' | 'always' | 'reject';
+
+interface Coverable {
+  permission: string;
+  patterns: readonly string[];
+  checkoutPattern?: string;
+}
+
+/** Both tools can put any text into a file, so they share their answers. */
+const EDITS = ['edit', 'write'];
+
+/**
+ * Whether earlier answers "always" cover a request. An answer from the user's checkout also holds in the worktrees, where
+ * the same is done to a copy.
+ * @param isRemembered Whether a request with this permission and pattern was answered so.
+ */
+export function isAlwaysAllowed(
+  { permission, patterns, checkoutPattern }: Coverable,
+  isRemembered: (permission: string, pattern: string) => boolean,
+): boolean {
+  const permissions = EDITS.includes(permission) ? EDITS : [permission];
+  const covers = (pattern: string) => permissions.some((each) => isRemembered(each, pattern));
+  // Every pattern counts. Otherwise an allowed "git status" would also allow an "rm -r" in the same request.
+  return patterns.every(covers) || (checkoutPattern !== undefined && covers(checkoutPattern));
+}

@@ -43,9 +43,9 @@ it('leads a new user from the sign-in to a file that the agent has written, in a
 it('answers permission requests automatically after an "always", or when the new mode allows them', async () => {
   const { home, cloud, program, agent } = await signedInUser();
   const workspace = await agent.addWorkspace(home.makeFolder('project'), 'smart');
-  const [allowed, other] = [join(workspace.path, 'allowed.txt'), join(workspace.path, 'other.txt')];
+  const [allowed, other] = [join(workspace.path, 'allowed.txt'), join(workspace.path, '.git/other.txt')];
   await cloud.control('POST', 'replies', [writing(allowed, 'a'), writing(other, 'b'), { text: 'Done' }]);
-  const rule = { directory: workspace.path, permission: 'write', patterns: [allowed] };
+  const rule = { directory: workspace.path, permission: 'edit', patterns: [workspace.path] };
   await program.fetch('app://activity/always-allow-rules', rule);
 
   const session = await agent.openSession(workspace);

@@ -285,4 +285,19 @@ describe('permissions', () => {
     const answer = [WorkspaceState.generateId(directory), 'a', 'p', 'always'];
     expect(host.postPermissionReply.mock.calls).toEqual(answers ? [answer] : []);
   });
+
+  it.each([
+    ['edit', '/p', 'write', ['/p'], undefined, true],
+    ['write', '/p/a', 'edit', ['/p'], undefined, false],
+    ['edit', '/p', 'file_delete', ['/p'], undefined, false],
+    ['bash', 'ls', 'bash', ['cd * && ls'], 'ls', true],
+    ['bash', 'cd * && ls', 'bash', ['ls'], undefined, false],
+  ] as const)('a rule for %s %s answers %s %j (in the checkout %s): %s', async (...row) => {
+    const [allowed, rule, permission, patterns, checkoutPattern, answers] = row;
+    const { events, host, send } = await listen();
+    events.alwaysAllowStore.addRule(directory, allowed, [rule]);
+    const [type, properties] = asked('a', 'p', [...patterns]);
+    await send([type, { ...properties, permission, checkoutPattern }]);
+    expect(host.postPermissionReply).toHaveBeenCalledTimes(answers ? 1 : 0);
+  });
 });

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { isAlwaysAllowed } from '@velmor/shared/agent-server/permission';
 import { firstText, textsOf } from '../../core/base/json-texts.ts';
 import type { HostEvent } from './event-dispatcher.ts';
 import { EventReader } from './event-reader.ts';
@@ -26,7 +27,7 @@ export class AlwaysAllowStore extends EventReader<{ match: [CoveredRequest] }> {
     if (!directory || !permission) return;
     const known = this.keys.get(directory) ?? new Set();
     this.keys.set(directory, known);
-    for (const key of keysOf(permission, patterns)) {
+    for (const key of whole(patterns).map((pattern) => keyOf(permission, pattern))) {
       if (!known.has(key)) this.log.info(`[AlwaysAllowStore] +rule ${basename(directory)} ${key}`);
       known.add(key);
     }
@@ -53,15 +54,22 @@ export class AlwaysAllowStore extends EventReader<{ match: [CoveredRequest] }> {
     if (type !== 'permission.asked' || !sessionID || !requestID) return;
     const permissionType = firstText(properties.permission);
     const patterns = textsOf(properties.patterns);
-    const wanted = keysOf(permissionType, patterns);
-    // Every pattern must be allowed. Otherwise an allowed "git status" would also allow an "rm -r" in the same request.
-    if (!wanted.every((key) => this.keys.get(directory)?.has(key))) return;
-    this.log.info(`[AlwaysAllowStore] hit ${basename(directory)} ${wanted.join(', ')} (request=${requestID})`);
+    const checkoutPattern = firstText(properties.checkoutPattern) || undefined;
+    const known = this.keys.get(directory);
+    const isRemembered = (permission: string, pattern: string) => known?.has(keyOf(permission, pattern)) ?? false;
+    const request = { permission: permissionType, patterns: whole(patterns), checkoutPattern };
+    if (!isAlwaysAllowed(request, isRemembered)) return;
+    const keys = request.patterns.map((pattern) => keyOf(permissionType, pattern));
+    this.log.info(`[AlwaysAllowStore] hit ${basename(directory)} ${keys.join(', ')} (request=${requestID})`);
     this.emit('match', { directory, sessionID, requestID, permissionType, patterns });
   }
 }
 
-/** Keys are compared as texts: the "*" of a request without patterns is no wildcard. */
-function keysOf(permission: string, patterns: string[]): string[] {
-  return (patterns.length > 0 ? patterns : ['*']).map((pattern) => `${permission}:${pattern}`);
+/** A request without patterns has the one text "*". It is no wildcard: patterns are compared as texts. */
+function whole(patterns: string[]): string[] {
+  return patterns.length > 0 ? patterns : ['*'];
+}
+
+function keyOf(permission: string, pattern: string): string {
+  return `${permission}:${pattern}`;
 }

@@ -64,12 +64,12 @@ test('requests come one at a time, and "always" covers exactly what was asked un
   await again;
 });
 
-test('who always allows the edits of a file is still asked before a patch deletes it', async () => {
+test('who always allows edits is still asked before a patch deletes a file', async () => {
   const agent = await startAgent({ permission: { edit: { '*': 'ask', kept: 'deny' } }, files: { a: 'A', kept: 'K' } });
   const patch = (text: string) => ({ call: 'apply_patch', input: { patch: text } });
   const deletion = (name: string, line: string) => patch(`--- a/${name}\n+++ /dev/null\n@@\n-${line}`);
   const edited = agent.results(patch('--- a/a\n+++ b/a\n@@\n-A\n+B'));
-  expect(await agent.permit('always')).toEqual(['edit', agent.path('a')]);
+  expect(await agent.permit('always')).toEqual(['edit', agent.server.workspace]);
   await edited;
   const deleted = agent.results(deletion('a', 'B'), deletion('kept', 'K'));
   expect(await agent.permit('reject')).toEqual(['file_delete', agent.path('a')]);
@@ -162,7 +162,7 @@ test('a cloned folder can neither loosen the rules, nor start a program, nor fet
   await agent.prompt();
   expect([await agent.permit('reject'), await agent.permit('reject')]).toEqual([
     ['bash', 'touch ran'],
-    ['write', agent.path('ran')],
+    ['write', agent.server.workspace],
   ]);
 
   expect((await agent.ended()).outcome).toBe('completed');

@@ -2,11 +2,14 @@ import type { PermissionAction, PermissionRequest } from '@velmor/shared/agent-s
 import { realPathOf, wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
 import { formsOf, type Place, placeOf } from './places.ts';
+import { type Reach, reachInWorktrees, reachOfEdit } from './request-reach.ts';
 import { commandIn, searchIn } from './request-subjects.ts';
 
 interface Step {
   permission: string;
+  /** What the call does. Without a `reach`, an answer "always" covers exactly this. */
   subject: string;
+  reach?: Reach;
   metadata: PermissionRequest['metadata'];
   action: PermissionAction;
 }
@@ -45,7 +48,15 @@ export async function permitFile(scope: RunScope, permission: string, given: str
   return requireUnmoved(place);
 }
 
-/** The rules for edits hold for a deletion, too, but who has allowed all edits of a file is asked again. */
+/** For tools that change or create a file. An answer "always" covers the other files of the project as well. */
+export async function permitEdit(scope: RunScope, permission: 'edit' | 'write', given: string): Promise<Place> {
+  const place = locate(scope, given);
+  const edit = { ...stepAt(scope, permission, place), reach: reachOfEdit(scope, place) };
+  await pass(scope, [...stepOutside(scope, place), edit]);
+  return requireUnmoved(place);
+}
+
+/** The rules for edits hold for a deletion, too, but who has allowed all edits is asked again. */
 export async function permitDeletion(scope: RunScope, given: string): Promise<Place> {
   const place = locate(scope, given);
   await pass(scope, [...stepOutside(scope, place), { ...stepAt(scope, 'edit', place), permission: 'file_delete' }]);
@@ -57,7 +68,9 @@ export async function permitSearch(scope: RunScope, permission: string, pattern:
   const place = locate(scope, given);
   const action = scope.policy.judge(permission, [pattern]);
   const subject = searchIn(folderToName(scope, place), pattern);
-  await pass(scope, [...stepOutside(scope, place), { permission, subject, metadata: { path: place.path }, action }]);
+  const reach = reachInWorktrees(scope, place, pattern, searchIn);
+  const metadata = { path: place.path, pattern };
+  await pass(scope, [...stepOutside(scope, place), { permission, subject, reach, metadata, action }]);
   return requireUnmoved(place);
 }
 
@@ -67,9 +80,10 @@ export async function permitCommand(scope: RunScope, command: string, folder = '
   // Without the folder, so that a rule for "rm *" holds in every folder.
   const action = scope.policy.judge('bash', [command]);
   const subject = commandIn(folderToName(scope, place), command);
+  const reach = reachInWorktrees(scope, place, command, commandIn);
   await pass(scope, [
     ...stepOutside(scope, place),
-    { permission: 'bash', subject, metadata: { command: subject }, action },
+    { permission: 'bash', subject, reach, metadata: { command: subject }, action },
   ]);
   return requireUnmoved(place);
 }
@@ -114,9 +128,9 @@ async function pass(scope: RunScope, steps: Step[]): Promise<void> {
   // The user is not asked about the first step when the second is forbidden anyway.
   const denied = steps.find(({ action }) => action === 'deny');
   if (denied) throw new Error(`The permission rules deny "${denied.permission}" for: ${denied.subject}`);
-  for (const { permission, subject, metadata, action } of steps) {
+  for (const { permission, subject, reach, metadata, action } of steps) {
     if (action === 'allow') continue;
-    if (await scope.requests.askPermission(scope, { permission, patterns: [subject], metadata })) continue;
+    if (await scope.requests.askPermission(scope, { permission, patterns: [subject], ...reach, metadata })) continue;
     throw new Error(
       `The user rejected the permission "${permission}" for this call. Do not try to get the same done another way.`,
     );

@@ -1,4 +1,8 @@
-import type { PermissionRequest, PermissionResponse } from '@velmor/shared/agent-server/permission';
+import {
+  isAlwaysAllowed,
+  type PermissionRequest,
+  type PermissionResponse,
+} from '@velmor/shared/agent-server/permission';
 import type { QuestionRequest } from '@velmor/shared/agent-server/question';
 import type { SessionJournal } from '../../events/session-journal.ts';
 import { newId } from '../../identifiers.ts';
@@ -23,7 +27,7 @@ interface Open<Reply> {
 
 /** The open questions and permission requests of the runs, and the permissions that are always given. */
 export class UserRequests {
-  private readonly permissions = new Map<string, Open<PermissionResponse>>();
+  private readonly permissions = new Map<string, Open<PermissionResponse> & { wish: Wish }>();
   private readonly questions = new Map<string, Open<Answers> & { request: QuestionRequest }>();
   /** The last in line of each session. Only one request is open at a time: any answer clears the host's waiting mark. */
   private readonly lines = new Map<string, Promise<unknown>>();
@@ -80,22 +84,37 @@ export class UserRequests {
 
   private async askNow(asker: Asker, wish: Wish): Promise<boolean> {
     const { sessionID, workspace, signal } = asker;
-    const key = JSON.stringify([wish.permission, wish.patterns]);
-    if (this.alwaysAllowed.get(workspace.id)?.has(key)) return true;
+    if (this.isCovered(asker, wish)) return true;
 
     const id = newId('per');
     const response = await waitForReply<PermissionResponse>(signal, 'reject', (settle) => {
       this.journal.publish(sessionID, 'permission.asked', { id, requestID: id, ...wish });
-      this.permissions.set(id, { asker, settle });
+      this.permissions.set(id, { asker, settle, wish });
     });
     this.permissions.delete(id);
-    if (response === 'always') {
-      this.alwaysAllowed.set(workspace.id, (this.alwaysAllowed.get(workspace.id) ?? new Set<string>()).add(key));
-    }
     this.journal.publish(sessionID, 'permission.replied', { requestID: id, response });
+    if (response === 'always') this.remember(workspace.id, wish);
     signal.throwIfAborted();
     return response !== 'reject';
   }
+
+  private isCovered({ workspace }: Asker, wish: Wish): boolean {
+    const allowed = this.alwaysAllowed.get(workspace.id);
+    return isAlwaysAllowed(wish, (permission, pattern) => allowed?.has(keyOf(permission, pattern)) ?? false);
+  }
+
+  private remember(workspaceID: string, { permission, patterns: [pattern] }: Wish): void {
+    const allowed = this.alwaysAllowed.get(workspaceID) ?? new Set();
+    this.alwaysAllowed.set(workspaceID, allowed.add(keyOf(permission, pattern)));
+    // The tasks of several employees often wait for the same answer.
+    for (const { asker, wish, settle } of this.permissions.values()) {
+      if (asker.workspace.id === workspaceID && this.isCovered(asker, wish)) settle('always');
+    }
+  }
+}
+
+function keyOf(permission: string, pattern: string): string {
+  return JSON.stringify([permission, pattern]);
 }
 
 function waitForReply<Reply>(

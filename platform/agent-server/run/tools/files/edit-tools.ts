@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { permitFile } from '../../permissions/permits.ts';
+import { permitEdit } from '../../permissions/permits.ts';
 import { defineTool } from '../tool.ts';
 import { applyChange, inFormatOf, textBeforeChange, withLineEndsOf } from './file-changes.ts';
 
@@ -14,7 +14,7 @@ export const writeTool = defineTool({
   input: z.object({ filePath, content: z.string().describe('The whole text of the file') }),
   async run({ filePath, content }, scope, call) {
     call.showPath(filePath);
-    const place = await permitFile(scope, 'write', filePath);
+    const place = await permitEdit(scope, 'write', filePath);
     const before = textBeforeChange(place);
     if (before && !scope.seenFiles.knows(scope.sessionID, place.real)) {
       throw new Error(
@@ -43,7 +43,7 @@ export const editTool = defineTool({
   async run({ filePath, oldString, newString, replaceAll }, scope, call) {
     call.showPath(filePath);
     if (oldString === newString) throw new Error('oldString and newString are the same');
-    const place = await permitFile(scope, 'edit', filePath);
+    const place = await permitEdit(scope, 'edit', filePath);
     const before = textBeforeChange(place);
     if (before === null) throw new Error(`The file does not exist: ${place.path}`);
 

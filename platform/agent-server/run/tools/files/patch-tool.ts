@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 import * as z from 'zod';
-import { permitDeletion, permitFile } from '../../permissions/permits.ts';
+import { permitDeletion, permitEdit } from '../../permissions/permits.ts';
 import type { Place } from '../../permissions/places.ts';
 import { defineTool } from '../tool.ts';
 import { applyChange, type Change, textBeforeChange, withLineEndsOf } from './file-changes.ts';
@@ -21,7 +21,7 @@ export const patchTool = defineTool({
       const path = file.to ?? file.from;
       if (!path || (file.from ?? path) !== path)
         throw new Error('A patch cannot rename a file; both paths must be the same');
-      const place = await (file.to ? permitFile(scope, 'edit', path) : permitDeletion(scope, path));
+      const place = await (file.to ? permitEdit(scope, 'edit', path) : permitDeletion(scope, path));
       permitted.push({ file, place });
     }
     if (new Set(permitted.map(({ place }) => place.real)).size < permitted.length) {

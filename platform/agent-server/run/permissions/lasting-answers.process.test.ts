@@ -1,0 +1,109 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import { expect, test } from 'vitest';
+import { AgentActivity, failure, startAgent } from '../../testing/agent-activity.ts';
+import type { Step } from '../../testing/scripted-provider.ts';
+
+const CAREFUL = { '*': 'ask', read: 'allow', external_directory: 'ask' };
+const rejected = failure('rejected');
+
+const bash = (command: string, cwd?: string) => ({ call: 'bash', input: { command, cwd } });
+const grep = (pattern: string) => ({ call: 'grep', input: { pattern } });
+const write = (filePath: string) => ({ call: 'write', input: { filePath, content: 'new' } });
+const edit = (filePath: string) => ({ call: 'edit', input: { filePath, oldString: 'a', newString: 'b' } });
+const deletion = (name: string) => ({
+  call: 'apply_patch',
+  input: { patch: `--- a/${name}\n+++ /dev/null\n@@\n-a` },
+});
+
+/** A further session of the same server, in a folder of the workspace. */
+async function sessionIn(agent: AgentActivity, folder: string): Promise<AgentActivity> {
+  const directory = agent.path(folder);
+  mkdirSync(directory, { recursive: true });
+  const { id } = await agent.server.createSession({}, { headers: { 'x-zarn-directory': directory } });
+  return new AgentActivity(agent.provider, agent.server, agent.events, id);
+}
+
+/** Makes the calls and answers each request in turn. */
+async function asked(agent: AgentActivity, response: PermissionResponse, requests: number, ...calls: Step[]) {
+  const results = agent.results(...calls);
+  const patterns: string[][] = [];
+  while (patterns.length < requests) patterns.push(await agent.permit(response));
+  return { patterns, results: await results };
+}
+
+test('one answer covers the edits of all files of the project, but none that reaches further', async () => {
+  const agent = await startAgent({ permission: CAREFUL, files: { a: 'a', 'src/a': 'a', '.git/config': 'a' } });
+  agent.write('../user/key', 'a');
+  symlinkSync('../user/key', agent.path('outside'));
+  symlinkSync('.git/config', agent.path('hidden'));
+  symlinkSync('src/a', agent.path('inside'));
+
+  const all = [edit('a'), write('src/new'), edit('inside'), write('.zarnish/new')];
+  const first = await asked(agent, 'always', 1, ...all);
+  expect(first.patterns).toEqual([['edit', agent.server.workspace]]);
+  expect(first.results.filter((result) => result.startsWith('Error'))).toEqual([]);
+  expect(agent.read('src/a')).toBe('b');
+
+  const further = [
+    [edit('outside'), ['external_directory', agent.path('../user/key')]],
+    [edit('hidden'), ['edit', agent.path('hidden')]],
+    [write('.zarn/zarn.jsonc'), ['write', agent.path('.zarn/zarn.jsonc')]],
+    [write('packages/.Velmor/jobs'), ['write', agent.path('packages/.Velmor/jobs')]],
+    [write('.git/hooks/pre-commit'), ['write', agent.path('.git/hooks/pre-commit')]],
+    [deletion('src/new'), ['file_delete', agent.path('src/new')]],
+  ] as const;
+  const { patterns, results } = await asked(agent, 'reject', further.length, ...further.map(([call]) => call));
+  expect(patterns).toEqual(further.map(([, request]) => request));
+  expect(results).toEqual(further.map(() => rejected));
+});
+
+test('an answer from a worktree holds in all worktrees, and one from the checkout also there', async () => {
+  const agent = await startAgent({ permission: CAREFUL, files: { a: 'a' } });
+  const [first, second] = [
+    await sessionIn(agent, '.velmor/worktrees/a1'),
+    await sessionIn(agent, '.velmor/worktrees/a1-2'),
+  ];
+  const folderOf = { first: agent.path('.velmor/worktrees/a1'), second: agent.path('.velmor/worktrees/a1-2') };
+  const work = (folder: string) => [bash('echo 1'), bash(`ls "${folder}"`), grep('a'), write('src/new')];
+
+  const learned = await asked(first, 'always', 4, ...work(folderOf.first));
+  expect(learned.patterns).toEqual([
+    ['bash', "cd '.velmor/worktrees/*' && echo 1"],
+    ['bash', `cd '.velmor/worktrees/*' && ls "${agent.path('.velmor/worktrees/*')}"`],
+    ['grep', '.velmor/worktrees/*: a'],
+    ['write', agent.path('.velmor/worktrees')],
+  ]);
+  const known = await asked(second, 'always', 0, ...work(folderOf.second), edit('src/new'));
+  expect(known.results.filter((result) => result.startsWith('Error'))).toEqual([failure('oldString')]);
+
+  const rights = await asked(second, 'reject', 3, write('.zarn/zarn.jsonc'), write('.git'), edit(agent.path('a')));
+  expect(rights.patterns).toEqual([
+    ['write', `${folderOf.second}/.zarn/zarn.jsonc`],
+    ['write', `${folderOf.second}/.git`],
+    ['external_directory', agent.path('a')],
+  ]);
+
+  const here = await asked(agent, 'reject', 4, ...work(agent.server.workspace));
+  expect(here.results).toEqual([rejected, rejected, rejected, rejected]);
+
+  const inCheckout = [bash('echo 2'), bash(`ls "${agent.server.workspace}"`), bash('ls', 'src')];
+  mkdirSync(agent.path('src'));
+  expect((await asked(agent, 'always', 3, ...inCheckout)).patterns[2]).toEqual(['bash', 'cd src && ls']);
+  const there = [bash('echo 2'), bash(`ls "${folderOf.second}"`), bash('ls', 'src')];
+  expect((await asked(second, 'reject', 0, ...there)).results).toEqual(['2', 'src', 'new']);
+});
+
+test('an answer also settles the requests of other sessions that it covers', async () => {
+  const agent = await startAgent({ permission: CAREFUL });
+  const other = await sessionIn(agent, 'inner');
+  agent.provider.reply([write('new')], [write('new')], 'Done', 'Done');
+  await agent.prompt();
+  await agent.events.next('permission.asked', agent.id);
+  await other.prompt();
+  const { id } = (await agent.events.next('permission.asked', other.id)).properties;
+  await other.post(`permissions/${id}`, { response: 'always' });
+  await agent.ended();
+  await other.ended();
+  expect([agent.read('new'), agent.read('inner/new')]).toEqual(['new', 'new']);
+});

@@ -1,0 +1,30 @@
+import { join, sep } from 'node:path';
+import { EMPLOYEE_WORKTREES } from '@velmor/shared/digital-employee/worktrees';
+import type { WorkFolder } from '../../configuration/configuration-contract.ts';
+import { realPathOf, wayInside } from '../../files/confinement.ts';
+
+/** The copy of the project in which a run works. */
+export interface WorkingCopy {
+  /** Its top folder, with all links followed. */
+  folder: string;
+  /** The name of the worktree, when it belongs to an employee's task; the other copy is the user's checkout. */
+  worktree?: string;
+}
+
+/** These contain permission rules, programs to start, jobs and git's hooks: a change there can give further rights. */
+const CONFIGURATION_FOLDERS = ['.zarn', '.velmor', '.git'];
+
+export function workingCopyOf({ workspace, run }: WorkFolder): WorkingCopy {
+  const project = realPathOf(workspace);
+  // Its own links are not followed: a cloned project could make its source folder look like the folder of worktrees.
+  const worktrees = join(project, EMPLOYEE_WORKTREES);
+  const [worktree = '.'] = wayInside(worktrees, realPathOf(run))?.split(sep) ?? [];
+  return worktree === '.' ? { folder: project } : { folder: join(worktrees, worktree), worktree };
+}
+
+/** Whether a place lies in the working copy, and changes there have no effect on what the agent may do. */
+export function isPlainFile(copy: WorkingCopy, real: string): boolean {
+  const way = wayInside(copy.folder, real);
+  // Some file systems ignore the case of letters.
+  return way !== undefined && !way.split(sep).some((name) => CONFIGURATION_FOLDERS.includes(name.toLowerCase()));
+}
