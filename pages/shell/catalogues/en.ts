@@ -63,6 +63,7 @@ import { partView } from './en/part-view.ts';
 import { permissionModal } from './en/permission-modal.ts';
 import { permissionMode } from './en/permission-mode.ts';
 import { providerAuth } from './en/provider-auth.ts';
+import { refusals } from './en/refusals.ts';
 import { renameSession } from './en/rename-session.ts';
 import { session } from './en/session.ts';
 import { sessionDiff } from './en/session-diff.ts';
@@ -120,6 +121,7 @@ export const en: Translated<typeof zh> = {
   cite,
   summary,
   fileOps,
+  refusals,
   assistantThinking,
   composer,
   editor,

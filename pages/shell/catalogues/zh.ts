@@ -63,6 +63,7 @@ import { partView } from './zh/part-view.ts';
 import { permissionModal } from './zh/permission-modal.ts';
 import { permissionMode } from './zh/permission-mode.ts';
 import { providerAuth } from './zh/provider-auth.ts';
+import { refusals } from './zh/refusals.ts';
 import { renameSession } from './zh/rename-session.ts';
 import { session } from './zh/session.ts';
 import { sessionDiff } from './zh/session-diff.ts';
@@ -117,6 +118,7 @@ export const zh = {
   cite,
   summary,
   fileOps,
+  refusals,
   assistantThinking,
   composer,
   editor,

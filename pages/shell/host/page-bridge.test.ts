@@ -35,6 +35,14 @@ describe('a request', () => {
     expect(toasts()).toEqual([text]);
   });
 
+  test('shows the sentence of a refusal that has a reason, also to the caller', async () => {
+    const text = '配置验证失败: MCP 配置必须是 JSON 对象';
+    const reason = { key: 'mcpNotAnObject' };
+    installTestHost({ logout: () => ({ ...failure('Host'), reason }) });
+    expect(await callHost('logout')).toEqual({ ...failure(text), reason });
+    expect(toasts()).toEqual([text]);
+  });
+
   test('replaces the toast of the one before', async () => {
     installTestHost({ logout: () => failure('First'), 'logout:force': () => failure('Second') });
     await callHost('logout');

@@ -44,8 +44,8 @@ export async function callHost<Name extends Requests>(
   // Parameters and data often contain keys, codes and tokens, so neither is logged.
   console.debug('[bridge-ipc]', action, fieldsOf(answer).code);
   if (!answer) return { code: -1, data: null, msg: i18n.t('common.actionNotRegistered', { action }) };
-  const { code, noError, msg } = fieldsOf(answer);
-  const failure = code !== 0 && typeof msg === 'string' ? { msg: failureText(msg) } : null;
+  const { code, noError, msg, reason } = fieldsOf(answer) as Partial<ActionResult>;
+  const failure = code !== 0 && typeof msg === 'string' ? { msg: failureText(msg, reason) } : null;
   if (failure && !noError && !options.silent) showHudToast(failure.msg);
   // The host's handler is held to the same declaration.
   return (failure ? { ...fieldsOf(answer), ...failure } : answer) as ReplyOf<HostActions[Name]>;

@@ -11,7 +11,7 @@ import type { AwayFolderOf } from '../../agent-server/workspaces/away-folder.ts'
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
-import { Refusal } from '../../core/channel/action-results.ts';
+import { Refusal, refused } from '../../core/channel/action-results.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { type BrowserScopes, resolveScopeRuntimeId } from '../tabs/browser-scope.ts';
 import { checkLocalFilePath } from '../tabs/local-file-check.ts';
@@ -53,7 +53,7 @@ export function registerBrowserActions(actions: ActionDispatcher, needs: Browser
       try {
         return { code: 0, data: (await run(params ?? {})) ?? null, msg: 'ok' };
       } catch (error) {
-        if (error instanceof Refusal) return { code: error.code, data: null, msg: error.message };
+        if (error instanceof Refusal) return refused(error);
         needs.log.error(`[Bridge:browser] ${action.replace('browser:', '')} failed:`, error);
         return { code: FAILED, data: null, msg: messageOf(error) };
       }

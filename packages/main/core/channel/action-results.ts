@@ -1,11 +1,16 @@
 import type { ActionResult } from '@velmor/shared/action-message';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { messageOf } from '../base/error-message.ts';
 
-/** Thrown for a request that is refused. The message is for the page, and is not logged. */
+/**
+ * Thrown for a request that is refused. The message is for the page, and is not logged. With a reason, the page shows
+ * the sentence that its catalogue has for it.
+ */
 export class Refusal extends Error {
   constructor(
     message: string,
     readonly code = 400,
+    readonly reason?: RefusalReason,
   ) {
     super(message);
   }
@@ -13,6 +18,12 @@ export class Refusal extends Error {
 
 export function success<Data>(data: Data | null): ActionResult<Data> {
   return { code: 0, data, msg: 'success' };
+}
+
+/** The answer for a refused request. */
+export function refused<Data = never>(refusal: Refusal, data: Data | null = null): ActionResult<Data> {
+  const { code, message, reason } = refusal;
+  return { code, data, msg: message, ...(reason && { reason }) };
 }
 
 /**
@@ -27,7 +38,7 @@ export async function resultOf<Data>(
   try {
     return success((await run()) ?? null);
   } catch (error) {
-    if (error instanceof Refusal) return { code: error.code, data: null, msg: error.message };
+    if (error instanceof Refusal) return refused(error);
     onFailure(error);
     return { code: 500, data: null, msg: messageOf(error) || fallback };
   }

@@ -47,6 +47,7 @@ describe('entries', () => {
     expect(answer).toMatchObject({
       code: -1,
       msg: '配置验证失败: "command" 数组不能为空。建议: 至少需要提供可执行文件路径',
+      reason: { key: 'mcpCommandEmpty' },
     });
   });
 

@@ -96,7 +96,9 @@ function registerWorkspaceEntries(actions: ActionDispatcher, { configDir, log }:
   function installWorkspace(workspacePath: string, name: string, config: StoredMcpEntry): null {
     if (!workspacePath) throw refusal('workspacePath is required');
     // The agent server would ignore it.
-    if (isAppMcpName(name)) throw refusal(`名称 ${name} 由应用自带的 MCP 使用，请换一个名称`);
+    if (isAppMcpName(name)) {
+      throw refusal(`名称 ${name} 由应用自带的 MCP 使用，请换一个名称`, { key: 'mcpNameReserved', values: { name } });
+    }
     assertValidMcpConfig(name, config);
     const dir = workspaceAgentDir(workspacePath);
     if (!existsSync(dir)) throw refusal('工作区 .zarn 目录不存在');

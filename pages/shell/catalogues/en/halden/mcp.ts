@@ -75,14 +75,6 @@ export const mcp: Translated<typeof zh> = {
   needsAuthorization: 'This server needs an authorization, or the previous one is no longer valid. Authorize it again.',
   notConnected: 'The MCP server could not be connected',
   notReady: 'The tools of this MCP server are not ready yet. Connect again',
-  faults: {
-    name: 'The name may have letters, digits, underscores, dots and hyphens, and no hyphen at its beginning',
-    url: 'The URL must begin with http:// or https://, such as https://example.com/mcp',
-    https: 'A remote MCP server must use HTTPS. Only a server on this computer may use http://localhost',
-    credential:
-      'The header {{name}} may not contain the credential itself. Write a name, such as Bearer {env:MY_MCP_TOKEN}, and enter the value afterwards in the row of the server',
-    texts: '"{{name}}" must be an object whose values are texts in quotation marks',
-  },
   uninstalled: 'MCP uninstalled',
   uninstallFailed: 'Could not uninstall the MCP server',
   uninstalledNotSynced: 'MCP uninstalled, but the sessions’ tools could not be updated. Please try again.',

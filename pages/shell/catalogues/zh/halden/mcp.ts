@@ -65,13 +65,6 @@ export const mcp = {
   needsAuthorization: '此服务需要授权，或原有授权已失效。请重新授权。',
   notConnected: 'MCP 连接未完成',
   notReady: 'MCP 工具尚未就绪，请重试连接',
-  faults: {
-    name: '配置验证失败: MCP 名称不合法。建议: 使用字母、数字、下划线、点或短横线，且不要以短横线开头',
-    url: '配置验证失败: "url" 必须以 http:// 或 https:// 开头。建议: 例如 https://example.com/mcp 或 http://localhost:3000/sse',
-    https: '配置验证失败: 远程 MCP 必须使用 HTTPS。建议: 本地开发服务才可以使用 http://localhost',
-    credential: '配置验证失败: MCP 请求头 {{name}} 不能写入明文凭证。建议: 例如 Bearer {env:MY_MCP_TOKEN}',
-    texts: '配置验证失败: MCP {{name}} 必须是有效的字符串键值对象',
-  },
   uninstalled: 'MCP 已卸载',
   uninstallFailed: '卸载 MCP 失败',
   uninstalledNotSynced: 'MCP 已卸载，但会话工具同步失败，请重试同步。',

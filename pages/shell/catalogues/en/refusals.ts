@@ -1,0 +1,34 @@
+import type { Translated } from '../translated.ts';
+import type { refusals as zh } from '../zh/refusals.ts';
+
+export const refusals: Translated<typeof zh> = {
+  mcpName: 'The name may have letters, digits, underscores, dots and hyphens, and no hyphen at its beginning',
+  mcpNameReserved: 'The name {{name}} belongs to an MCP server of Velmor itself. Choose another one',
+  mcpNotAnObject: 'The configuration of an MCP server must be a JSON object',
+  mcpTexts: '"{{field}}" must be an object whose values are texts in quotation marks',
+  mcpTypeMissing: 'Add "type": "local" for a program on this computer, or "type": "remote" for a server with a URL',
+  mcpTypeUnknown: 'The type "{{type}}" is unknown. Write "local" for a program on this computer, or "remote" for a URL',
+  mcpCommandMissing: 'A local MCP server needs a command, such as "command": ["node", "server.js"]',
+  mcpCommandNoList: '"command" must be a list, such as ["python", "server.py", "--port", "8080"]',
+  mcpCommandEmpty: '"command" must name at least the program to start',
+  mcpCommandInvalid: '"command" must begin with a program, and every part must be a text of one line',
+  mcpCommandOfRemote: 'A remote MCP server has no command. To start a program on this computer, write "type": "local"',
+  mcpUrlMissing: 'A remote MCP server needs a URL, such as "url": "https://example.com/mcp"',
+  mcpUrlNoText: '"url" must be a text in quotation marks, such as "https://example.com/mcp"',
+  mcpUrlEmpty: 'Enter the URL of the MCP server, such as https://example.com/mcp',
+  mcpUrlProtocol: 'The URL must begin with http:// or https://, such as https://example.com/mcp',
+  mcpUrlInvalid: 'This URL is not valid. Enter one such as https://example.com/mcp',
+  mcpUrlAccount:
+    'The URL may contain no user name, password or fragment (#…). Sign in with OAuth, or write a credential as {env:NAME} in a header',
+  mcpUrlUnprotected: 'A remote MCP server must use HTTPS. Only a server on this computer may use http://localhost',
+  mcpUrlCredential:
+    'The URL may contain no key or token. Sign in with OAuth, or write the credential as {env:NAME} in a header and enter its value afterwards in the row of the server',
+  mcpUrlOfLocal: 'A local MCP server has no URL. To connect to a remote server, write "type": "remote"',
+  mcpHeaderCredential:
+    'The header {{header}} may not contain the credential itself. Write a name, such as Bearer {env:MY_MCP_TOKEN}, and enter the value afterwards in the row of the server',
+  mcpEnabled: '"enabled" must be true or false, without quotation marks',
+  mcpTimeout: '"timeout" must be a number of milliseconds above 0, without quotation marks, such as 60000',
+  mcpEnvironment: '"environment" must be an object, such as { "KEY": "VALUE" }',
+  mcpHeaders: '"headers" must be an object, such as { "Accept": "application/json" }',
+  mcpOauth: '"oauth" must be false or an object with the OAuth settings',
+};

@@ -1,0 +1,39 @@
+/**
+ * Every reason for which the host refuses a request and the pages have a sentence of their own, with the values that the
+ * sentence names. The sentences are in the catalogues under "refusals"; a reason without one does not compile.
+ */
+export interface RefusalValues {
+  /** An entry of an MCP server that the user adds or changes. */
+  mcpName: undefined;
+  mcpNameReserved: { name: string };
+  mcpNotAnObject: undefined;
+  mcpTexts: { field: string };
+  mcpTypeMissing: undefined;
+  mcpTypeUnknown: { type: string };
+  mcpCommandMissing: undefined;
+  mcpCommandNoList: undefined;
+  mcpCommandEmpty: undefined;
+  mcpCommandInvalid: undefined;
+  mcpCommandOfRemote: undefined;
+  mcpUrlMissing: undefined;
+  mcpUrlNoText: undefined;
+  mcpUrlEmpty: undefined;
+  mcpUrlProtocol: undefined;
+  mcpUrlInvalid: undefined;
+  mcpUrlAccount: undefined;
+  mcpUrlUnprotected: undefined;
+  mcpUrlCredential: undefined;
+  mcpUrlOfLocal: undefined;
+  mcpHeaderCredential: { header: string };
+  mcpEnabled: undefined;
+  mcpTimeout: undefined;
+  mcpEnvironment: undefined;
+  mcpHeaders: undefined;
+  mcpOauth: undefined;
+}
+
+export type RefusalReason = {
+  [Key in keyof RefusalValues]: { key: Key } & (RefusalValues[Key] extends undefined
+    ? { values?: undefined }
+    : { values: RefusalValues[Key] });
+}[keyof RefusalValues];
