@@ -3,6 +3,14 @@
  * sentence names. The sentences are in the catalogues under "refusals"; a reason without one does not compile.
  */
 export interface RefusalValues {
+  /** The project has as many web pages open as it can. */
+  tooManyTabs: undefined;
+  /** A local file that the user has entered in the browser's address field. */
+  localFileMissing: { path: string };
+  localFileIsNoFile: { path: string };
+  /** The workspace is no longer shared, but would be again after a restart. */
+  sharingStopNotStored: undefined;
+
   /** An entry of an MCP server that the user adds or changes. */
   mcpName: undefined;
   mcpNameReserved: { name: string };

@@ -77,6 +77,4 @@ export type BrowserEvent = {
   };
 }[BrowserEventType];
 
-/** The host's answer when the user opens one tab more than the limit. The pages translate it. */
-export const NO_MORE_TABS = 'createTab failed (limit reached or parent window unavailable)';
 export const BROWSER_EVENT_CHANNEL = 'browser:event';

@@ -129,9 +129,6 @@ export interface RemoteAccessStatus {
   lastError: string | null;
 }
 
-/** The host's answer when a workspace is no longer shared, but would be again after a restart. The pages translate it. */
-export const SHARING_STOP_NOT_STORED = 'sharing has stopped, but this could not be stored';
-
 type OfWorkspace = { workspaceId: string };
 type OfSession = OfWorkspace & { sessionId: string };
 type Nothing = Record<string, never>;

@@ -1,5 +1,3 @@
-import { NO_MORE_TABS } from '@velmor/shared/actions/browser-tab';
-import { SHARING_STOP_NOT_STORED } from '@velmor/shared/actions/halden';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { i18n } from './translation.ts';
 
@@ -15,8 +13,6 @@ const NO_ACCESS = /(?:EACCES|EPERM): [^']*'([^']+)'/;
 
 /** The text for a failure whose own message is the system's: English, and naming no way out. */
 export function knownCause(message: string): string | undefined {
-  if (message === NO_MORE_TABS) return i18n.t('halden.browser.tooManyTabs');
-  if (message === SHARING_STOP_NOT_STORED) return i18n.t('halden.shareWorkspace.stopNotStored');
   const path = NO_ACCESS.exec(message)?.[1];
   if (path) return i18n.t('common.noAccess', { path });
   const cause = CAUSES.find(([pattern]) => pattern.test(message));

@@ -19,16 +19,6 @@ describe('a request', () => {
 
   test.each([
     ['a full disk', 'ENOSPC: no space left on device, write', '磁盘空间不足，无法保存数据。请清理磁盘后重试'],
-    [
-      'an end of sharing that is not stored',
-      'sharing has stopped, but this could not be stored',
-      '共享已关闭，但这项更改无法保存。请清理磁盘空间，否则重启 Velmor 后会再次共享',
-    ],
-    [
-      'the limit of web pages',
-      'createTab failed (limit reached or parent window unavailable)',
-      '每个项目最多同时打开 8 个网页，其他会话中的也计算在内。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
-    ],
   ])('names %s in the language of the interface', async (_, message, text) => {
     installTestHost({ logout: () => failure(message) });
     expect(await callHost('logout')).toEqual(failure(text));

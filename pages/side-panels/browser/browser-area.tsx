@@ -1,3 +1,5 @@
+import type { ActionResult } from '@velmor/shared/action-message';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { isReloadKey } from '@velmor/shared/reload-key';
 import { type Ref, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
@@ -22,6 +24,11 @@ import { focusPageAfter, isWritingElsewhere } from './focus-shown-page.ts';
 const BACK_BUTTON = 3;
 const FORWARD_BUTTON = 4;
 
+interface NavigationRefusal {
+  error: string;
+  reason?: RefusalReason;
+}
+
 interface BrowserAreaProps {
   state: SidePanelState;
   visible: boolean;
@@ -32,7 +39,8 @@ interface BrowserAreaProps {
 export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   const { scope, activeBrowserTabId, refreshBrowserTabs } = state;
   const tab = state.browserTabs.find(({ id }) => id === activeBrowserTabId);
-  const error = useBrowserCommands(scope, activeBrowserTabId) ?? tab?.error;
+  const refusal = useBrowserCommands(scope, activeBrowserTabId);
+  const error = refusal?.error ?? tab?.error;
   const url = tab?.url ?? 'about:blank';
 
   const { t } = useTranslation();
@@ -123,6 +131,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
         {error && (
           <BrowserErrorPage
             error={error}
+            refusal={refusal?.reason}
             url={url}
             onRetry={() => void reload()}
             onEditAddress={() => dispatchWindowEvent('browser:focus-address')}
@@ -150,27 +159,30 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
 }
 
 /** Runs "browser:command" in the active tab. Returns why the host has refused the last navigation. */
-function useBrowserCommands(scope: PanelScope, tabId: string | null): string | undefined {
-  const [refusal, setRefusal] = useState<{ tabId: string | null; error: string } | null>(null);
+function useBrowserCommands(scope: PanelScope, tabId: string | null): NavigationRefusal | null {
+  const [refusal, setRefusal] = useState<(NavigationRefusal & { tabId: string | null }) | null>(null);
   if (refusal && refusal.tabId !== tabId) setRefusal(null);
 
   useWindowEvent('browser:command', function handleBrowserCommand({ action, url }) {
     const text = url?.trim() ?? '';
     if (action === 'navigate' && !text) return;
     setRefusal(null);
-    if (action === 'navigate') void navigate(text, scope).then((error) => error && setRefusal({ tabId, error }));
+    if (action === 'navigate')
+      void navigate(text, scope).then((refused) => refused && setRefusal({ tabId, ...refused }));
     else void callQuietly(`browser:${action}`, scope);
   });
-  return refusal?.error;
+  return refusal;
 }
 
-/** Resolves to the reason of a failure. */
-async function navigate(text: string, scope: PanelScope): Promise<string | null> {
+/** Resolves to null when the page can be loaded. */
+async function navigate(text: string, scope: PanelScope): Promise<NavigationRefusal | null> {
   const destination = destinationOf(text);
   const request =
     'path' in destination
       ? callHost('browser:loadFile', { ...destination, ...scope }, SILENT)
       : callHost('browser:loadURL', { ...destination, ...scope }, SILENT);
-  const { code, msg } = await request.catch((error) => ({ code: -1, msg: messageOf(error) }));
-  return code === 0 ? null : msg || i18n.t('halden.browser.navigationFailed');
+  const { code, msg, reason } = await request.catch(
+    (error): ActionResult => ({ code: -1, data: null, msg: messageOf(error) }),
+  );
+  return code === 0 ? null : { error: msg || i18n.t('halden.browser.navigationFailed'), reason };
 }

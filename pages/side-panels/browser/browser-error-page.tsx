@@ -1,3 +1,4 @@
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { GlobeX } from 'lucide-react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
@@ -6,19 +7,21 @@ import { classifyLoadError, shownAddress } from '../model/browser/browser-addres
 
 interface BrowserErrorPageProps {
   error: string;
+  /** Why the host has refused to open what the user has entered. */
+  refusal?: RefusalReason;
   url: string;
   onRetry(): void;
   onEditAddress(): void;
 }
 
 /** Covers the browser area and says why it shows no page: the site, the file or the page's process may be the reason. */
-export function BrowserErrorPage({ error, url, onRetry, onEditAddress }: BrowserErrorPageProps) {
+export function BrowserErrorPage({ error, refusal, url, onRetry, onEditAddress }: BrowserErrorPageProps) {
   const { t } = useTranslation();
   const address = URL.parse(url)?.hostname || shownAddress(url);
   const description = address
     ? t('halden.browser.error.descriptionWithAddress', { address })
     : t('halden.browser.error.description');
-  const kind = classifyLoadError(error);
+  const kind = classifyLoadError(error, refusal);
   const reason = t(`halden.browser.error.reason.${kind}`);
   // The other reasons are problems of the connection.
   const hasOwnTitle = kind === 'stopped' || kind === 'missing' || kind === 'answered' || kind === 'notKept';

@@ -251,7 +251,7 @@ export class SidePanelStore {
   }
 
   private showNewWindow({ newTabId, inFront }: BrowserEventPayloads['new-window']): void {
-    if (!newTabId) showHudToast(i18n.t('halden.browser.tooManyTabs'));
+    if (!newTabId) showHudToast(i18n.t('refusals.tooManyTabs'));
     else if (inFront) this.followTab(newTabId);
     else this.ensureBrowserPage(newTabId, undefined, false);
   }

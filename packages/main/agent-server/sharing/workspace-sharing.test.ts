@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
-import { type RemoteAccessStatus, type ServiceInfo, SHARING_STOP_NOT_STORED } from '@velmor/shared/actions/halden';
+import type { RemoteAccessStatus, ServiceInfo } from '@velmor/shared/actions/halden';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testHost } from '../../agent-config/testing/test-host.ts';
 import { PageAddressing } from '../../core/channel/page-addressing.ts';
@@ -9,6 +9,7 @@ import { WorkspaceSharing } from './workspace-sharing.ts';
 
 const SERVER = { baseUrl: 'http://127.0.0.1:2', token: 'client', hostToken: 'host' } as ServiceInfo;
 const PHONE = '13800138000';
+const NOT_STORED = { reason: { key: 'sharingStopNotStored' } };
 const WORKSPACES = [
   { id: 'ws_a', name: 'A', path: '/a' },
   { id: 'ws_b', name: 'B', path: '/b' },
@@ -104,7 +105,7 @@ test('what cannot be stored is not shared, and stays so until the user shares it
   await share('ws_a');
   let store = refuseToStore();
   await expect(share('ws_b')).rejects.toThrow('work-settings.json.tmp');
-  await expect(workspaces.disableRemoteAccess('ws_a')).rejects.toThrow(SHARING_STOP_NOT_STORED);
+  await expect(workspaces.disableRemoteAccess('ws_a')).rejects.toMatchObject(NOT_STORED);
   await workspaces.disableMobileProxy('ws_a');
   await workspaces.healthCheckSharingWorkspaces('test');
   await workspaces.restoreSharingWorkspaces();
@@ -116,7 +117,7 @@ test('what cannot be stored is not shared, and stays so until the user shares it
 
   await share('ws_a');
   store = refuseToStore();
-  await expect(workspaces.disableRemoteAccess('ws_a')).rejects.toThrow(SHARING_STOP_NOT_STORED);
+  await expect(workspaces.disableRemoteAccess('ws_a')).rejects.toMatchObject(NOT_STORED);
   await share('ws_a');
   store();
   await workspaces.healthCheckSharingWorkspaces('test');

@@ -1,12 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import {
-  type MobileProxyInfo,
-  type RemoteAccessStatus,
-  SHARING_STOP_NOT_STORED,
-  type WorkspaceProxyState,
-} from '@velmor/shared/actions/halden';
+import type { MobileProxyInfo, RemoteAccessStatus, WorkspaceProxyState } from '@velmor/shared/actions/halden';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { AppSettings } from '../../core/storage/app-settings.ts';
 import type { GlobalSSE } from '../events/global-sse.ts';
@@ -122,7 +118,10 @@ export class WorkspaceSharing implements LifecycleListener {
     };
     // Runs twice: now, to cancel a switch-on in progress, and after it, to undo what it has still done.
     close();
-    if (!(await this.inTurn(workspaceId, close))) throw new Error(SHARING_STOP_NOT_STORED);
+    if (!(await this.inTurn(workspaceId, close))) {
+      const message = 'sharing has stopped, but this could not be stored';
+      throw new Refusal(message, 500, { key: 'sharingStopNotStored' });
+    }
   }
 
   getRemoteAccessStatus(workspaceId: string): RemoteAccessStatus {

@@ -5,8 +5,8 @@ import { pathToFileURL } from 'node:url';
 import type { PageViews } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { BrowserScope, BrowserStatus, BrowserTabActions } from '@velmor/shared/actions/browser';
-import { NO_MORE_TABS } from '@velmor/shared/actions/browser-tab';
 import { existingPathOf } from '@velmor/shared/existing-path';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { AwayFolderOf } from '../../agent-server/workspaces/away-folder.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -96,7 +96,8 @@ function serveTabs(serve: Serve, needs: BrowserActionNeeds): void {
     const manager = scopes.resolveScopeViewManager(params);
     const url = filePath?.trim() ? urlOfLocalFile(filePath, 'createTab', log) : params.url;
     const created = await manager.createTab({ url, isAiTab: Boolean(params.isAiTab), activate, sessionId });
-    return created ?? fail(NO_MORE_TABS);
+    const refusal = 'createTab failed (limit reached or parent window unavailable)';
+    return created ?? fail(refusal, FAILED, { key: 'tooManyTabs' });
   });
   serve('browser:registerWebView', (params) => {
     const { tabId, webContentsId: id, sessionId } = params;
@@ -216,7 +217,7 @@ function urlOfLocalFile(path: string, action: string, log: Logger): string {
   const checked = checkLocalFilePath(existingPathOf(path));
   if ('path' in checked) return pathToFileURL(checked.path).href;
   log.warn(`[Bridge:browser] ${action} rejected: ${checked.error}`);
-  return fail(checked.error, REFUSED);
+  return fail(checked.error, REFUSED, checked.reason);
 }
 
 function describe(scope: BrowserScope): string {
@@ -228,6 +229,6 @@ function required(name: string, value: unknown): string {
   return typeof value === 'string' && value.trim() ? value : fail(`${name} is required`);
 }
 
-function fail(message: string, code = FAILED): never {
-  throw new Refusal(message, code);
+function fail(message: string, code = FAILED, reason?: RefusalReason): never {
+  throw new Refusal(message, code, reason);
 }

@@ -1,16 +1,18 @@
 import { realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 
 /** Whether a tab can show this file. It may lie anywhere: only the agent is confined to its workspace. */
-export function checkLocalFilePath(file: string): { path: string } | { error: string } {
+export function checkLocalFilePath(file: string): { path: string } | { error: string; reason?: RefusalReason } {
   const path = resolve(file);
   try {
     const status = statSync(path, { throwIfNoEntry: false });
-    if (!status) return { error: `本地文件不存在: ${path}` };
-    return status.isFile() ? { path } : { error: `本地路径不是文件: ${path}` };
+    if (!status) return { error: `本地文件不存在: ${path}`, reason: { key: 'localFileMissing', values: { path } } };
+    if (status.isFile()) return { path };
+    return { error: `本地路径不是文件: ${path}`, reason: { key: 'localFileIsNoFile', values: { path } } };
   } catch (error) {
     return { error: `无法访问本地文件 ${path}: ${messageOf(error)}` };
   }

@@ -2,6 +2,12 @@ import type { Translated } from '../translated.ts';
 import type { refusals as zh } from '../zh/refusals.ts';
 
 export const refusals: Translated<typeof zh> = {
+  tooManyTabs:
+    'A project can have 8 web pages open at a time, including those in its other sessions. Close one that you no longer need, or wait until the agent has finished with its pages.',
+  localFileMissing: 'There is no file {{path}}',
+  localFileIsNoFile: '{{path}} is not a file',
+  sharingStopNotStored:
+    'Sharing is off, but this could not be saved. Free some disk space, or Velmor will share the workspace again after a restart',
   mcpName: 'The name may have letters, digits, underscores, dots and hyphens, and no hyphen at its beginning',
   mcpNameReserved: 'The name {{name}} belongs to an MCP server of Velmor itself. Choose another one',
   mcpNotAnObject: 'The configuration of an MCP server must be a JSON object',

@@ -8,6 +8,11 @@ type Sentences = {
 };
 
 export const refusals = {
+  tooManyTabs:
+    '每个项目最多同时打开 8 个网页，其他会话中的也计算在内。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
+  localFileMissing: '本地文件不存在: {{path}}',
+  localFileIsNoFile: '本地路径不是文件: {{path}}',
+  sharingStopNotStored: '共享已关闭，但这项更改无法保存。请清理磁盘空间，否则重启 Velmor 后会再次共享',
   mcpName: '配置验证失败: MCP 名称不合法。建议: 使用字母、数字、下划线、点或短横线，且不要以短横线开头',
   mcpNameReserved: '名称 {{name}} 由应用自带的 MCP 使用，请换一个名称',
   mcpNotAnObject: '配置验证失败: MCP 配置必须是 JSON 对象',

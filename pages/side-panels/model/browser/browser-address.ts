@@ -1,3 +1,4 @@
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { isAbsolutePath } from '../../../shell/base/local-paths.ts';
 
 const SEARCH_PAGE: string = import.meta.env.VITE_WEB_SEARCH_URL || 'https://www.bing.com/search';
@@ -13,8 +14,7 @@ const LOAD_FAILURES = [
   ['timeout', /ERR_CONNECTION_TIMED_OUT|ERR_TIMED_OUT/i],
   ['offline', /ERR_INTERNET_DISCONNECTED|ERR_NETWORK_CHANGED/i],
   ['certificate', /ERR_CERT_/i],
-  // The second is the host's answer to a path that the user has typed.
-  ['missing', /ERR_FILE_NOT_FOUND|^本地文件不存在/i],
+  ['missing', /ERR_FILE_NOT_FOUND/i],
   // An error status with no page, a loop of redirects, or no HTTP at all.
   ['answered', /ERR_HTTP_RESPONSE_CODE_FAILURE|ERR_TOO_MANY_REDIRECTS|ERR_INVALID_(HTTP_)?RESPONSE/i],
   // "Back" leads to the answer of a form that the site forbids to keep.
@@ -46,6 +46,8 @@ export function hasPageUrl(url: string | undefined): boolean {
   return address !== '' && !address.startsWith('about:blank');
 }
 
-export function classifyLoadError(error: string) {
+/** @param refusal Why the host has refused to open what the user has entered. */
+export function classifyLoadError(error: string, refusal?: RefusalReason) {
+  if (refusal?.key === 'localFileMissing') return 'missing';
   return LOAD_FAILURES.find(([, pattern]) => pattern.test(error))?.[0] ?? 'generic';
 }

@@ -30,9 +30,10 @@ test.each([
 
 test('load errors are recognised in any letter case and after a prefix', () => {
   const errors = ['net::err_cert_date_invalid', 'ERR_CONNECTION_TIMED_OUT', 'ERR_NETWORK_CHANGED', 'Load failed (-2)'];
-  expect(errors.map(classifyLoadError)).toEqual(['certificate', 'timeout', 'offline', 'generic']);
+  expect(errors.map((error) => classifyLoadError(error))).toEqual(['certificate', 'timeout', 'offline', 'generic']);
   expect(classifyLoadError('Browser renderer stopped (killed)')).toBe('stopped');
   expect(classifyLoadError('ERR_FILE_NOT_FOUND')).toBe('missing');
+  expect(classifyLoadError('Host', { key: 'localFileMissing', values: { path: '/a' } })).toBe('missing');
   expect(classifyLoadError('ERR_TOO_MANY_REDIRECTS')).toBe('answered');
   expect(classifyLoadError('ERR_CACHE_MISS')).toBe('notKept');
 });

@@ -14,8 +14,6 @@ export const browser: Translated<typeof zh> = {
   fileSaved: 'File saved: {{path}}',
   loading: 'Loading...',
   newTab: 'New tab',
-  tooManyTabs:
-    'A project can have 8 web pages open at a time, including those in its other sessions. Close one that you no longer need, or wait until the agent has finished with its pages.',
   sendAgainTitle: 'Send the form again?',
   unsentTextDescription: 'What you have typed in the page will be lost, unless the page has saved or sent it.',
   sendAgainDescription:

@@ -5,8 +5,6 @@ export const shareWorkspace: Translated<typeof zh> = {
   title: 'This workspace has sharing enabled',
   sharingWarning:
     'This workspace is currently being shared. Removing it will also disable sharing and disconnect connected devices. This cannot be undone.',
-  stopNotStored:
-    'Sharing is off, but this could not be saved. Free some disk space, or Velmor will share the workspace again after a restart',
   confirmRemove: 'Are you sure you want to remove this workspace?',
   closeShareAndRemove: 'Close Sharing and Remove',
   loginRequired: 'Login to use Shared Workspace',

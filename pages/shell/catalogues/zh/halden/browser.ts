@@ -11,8 +11,6 @@ export const browser = {
   fileSaved: '文件已保存：{{path}}',
   loading: '加载中...',
   newTab: '新建标签页',
-  tooManyTabs:
-    '每个项目最多同时打开 8 个网页，其他会话中的也计算在内。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
   sendAgainTitle: '再次提交表单？',
   unsentTextDescription: '网页里刚才输入的内容，如果还没有保存或提交，就会丢失。',
   sendAgainDescription: '此页面是提交表单后显示的。刷新会再次提交同样的内容，可能产生重复的记录。',

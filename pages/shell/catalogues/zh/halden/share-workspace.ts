@@ -1,7 +1,6 @@
 export const shareWorkspace = {
   title: '该工作区已开启共享',
   sharingWarning: '该工作区正在共享，移除将同时关闭共享并断开已连接的设备，操作无法撤销。',
-  stopNotStored: '共享已关闭，但这项更改无法保存。请清理磁盘空间，否则重启 Velmor 后会再次共享',
   confirmRemove: '确定要移除此工作区吗？',
   closeShareAndRemove: '关闭共享并移除',
   loginRequired: '登录后使用共享工作台',
