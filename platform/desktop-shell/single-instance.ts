@@ -1,16 +1,9 @@
 import { once } from 'node:events';
-import { chmodSync, closeSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
-import { connect, createServer, type Server, type Socket } from 'node:net';
+import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs';
+import { createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
+import { ENDING, handOver, SOCKET_NAME, socketOf, TAKEN } from './instance-socket.mjs';
 
-const SOCKET_NAME = 'instance.sock';
-/** The system cuts the path of a socket off a little beyond this. */
-const MAX_SOCKET_PATH_BYTES = 100;
-const TAKEN = 'taken';
-/** The answer of a process that is about to end. Its connection stays open until then. */
-const ENDING = 'ending';
-/** If the first process is busy for longer, it reads the command line later. */
-const ANSWER_TIMEOUT_MS = 5000;
 const MAX_ATTEMPTS = 5;
 
 /**
@@ -19,7 +12,7 @@ const MAX_ATTEMPTS = 5;
  */
 export class SingleInstance {
   private server: Server | null = null;
-  private folderHandle: number | null = null;
+  private socket: ReturnType<typeof socketOf> | null = null;
   /** Connections of the starts that wait for the end of this process. */
   private readonly successors = new Set<Socket>();
 
@@ -33,7 +26,8 @@ export class SingleInstance {
   async acquire(argv: string[]): Promise<boolean> {
     if (this.server) return true;
     mkdirSync(this.folder, { recursive: true, mode: 0o700 });
-    const path = this.socketPath();
+    this.socket ??= socketOf(this.folder);
+    const { path } = this.socket;
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
       if (await this.listen(path)) return true;
       const found = identityOf(path);
@@ -49,16 +43,8 @@ export class SingleInstance {
     this.server?.close();
     this.server = null;
     for (const socket of this.successors) socket.destroy();
-    if (this.folderHandle !== null) closeSync(this.folderHandle);
-    this.folderHandle = null;
-  }
-
-  private socketPath(): string {
-    if (process.platform === 'win32') return join('\\\\?\\pipe', this.folder, SOCKET_NAME);
-    const path = join(this.folder, SOCKET_NAME);
-    if (Buffer.byteLength(path) <= MAX_SOCKET_PATH_BYTES || process.platform !== 'linux') return path;
-    this.folderHandle ??= openSync(this.folder, 'r');
-    return `/proc/self/fd/${this.folderHandle}/${SOCKET_NAME}`;
+    this.socket?.release();
+    this.socket = null;
   }
 
   private async listen(path: string): Promise<boolean> {
@@ -90,24 +76,6 @@ export class SingleInstance {
       socket.write(ENDING);
     });
   }
-}
-
-/** False when no process listens, or when it has ended without taking the command line. */
-function handOver(path: string, argv: string[]): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(path, () => socket.end(argv.join('\0')));
-    const end = (taken: boolean) => {
-      socket.destroy();
-      resolve(taken);
-    };
-    socket.setTimeout(ANSWER_TIMEOUT_MS, () => end(true));
-    socket.on('data', (answer) => {
-      if (answer.toString() === ENDING) socket.setTimeout(0);
-      else end(true);
-    });
-    socket.on('error', () => end(false));
-    socket.on('close', () => end(false));
-  });
 }
 
 /** Identifies the file, to distinguish it from a later one with the same name. */

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
+import { applicationDataFolder } from './instance-socket.mjs';
 import type { DesktopShell, ShellOptions } from './shell.ts';
 
 export function userFolders({ name, appFolder, userDataFolder }: ShellOptions): DesktopShell['paths'] {
@@ -32,14 +33,6 @@ function homeFolder(): string {
       cause,
     });
   }
-}
-
-function applicationDataFolder(home: string): string {
-  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
-  if (process.platform === 'win32') return process.env.APPDATA ?? join(home, 'AppData', 'Roaming');
-  const chosen = process.env.XDG_CONFIG_HOME;
-  // The XDG rules say that a relative path counts as none.
-  return chosen && isAbsolute(chosen) ? chosen : join(home, '.config');
 }
 
 /** Linux desktops name these folders in the user's language, and note the names in a file. */
