@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { resolve } from 'node:path';
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import type { McpInputField, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import {
@@ -9,6 +10,7 @@ import {
   mcpServerOf,
   replaceEnvReferences,
 } from '@velmor/shared/mcp-variables';
+import { CONFIG_NAME } from '../../agent-config/files/config-file.ts';
 import { textsOf } from '../../core/base/json-texts.ts';
 import { readMcpEntry } from './agent-config-file.ts';
 import { isFilledLine, isSingleLine } from './entry-values.ts';
@@ -105,11 +107,18 @@ export class McpCredentialInputs {
     this.save(entries);
   }
 
-  /** The variables for the agent. They are empty for an entry that now uses another server. */
+  /**
+   * The variables for the agent. They are empty for an entry that now uses another server. The agent server keeps them
+   * until its end, so they include those of projects whose drive may still be plugged in.
+   */
   mcpInputEnv(): TextMap {
     const env: TextMap = {};
     for (const stored of Object.values(this.load())) {
       const entry = readEntryOf(stored);
+      if (entry === 'unknown') {
+        Object.assign(env, stored.values);
+        continue;
+      }
       if (!entry || entry.enabled === false) continue;
       const applies = matches(stored, entry);
       for (const name of referencedEnvNames(entry)) {
@@ -126,7 +135,8 @@ export class McpCredentialInputs {
     const servers: TextMap = {};
     for (const stored of Object.values(this.load())) {
       const entry = readEntryOf(stored);
-      if (entry) for (const name of Object.keys(stored.labels)) servers[name] = mcpServerOf(entry);
+      const server = entry && mcpServerOf(entry === 'unknown' ? typedFor(stored) : entry);
+      if (server) for (const name of Object.keys(stored.labels)) servers[name] = server;
     }
     return servers;
   }
@@ -209,13 +219,21 @@ function renamed(value: unknown, names: TextMap): unknown {
   return replaceEnvReferences(value, (name) => `{env:${ownText(names, name) ?? name}}`);
 }
 
-function readEntryOf({ sourceDir, name }: McpInputEntry): StoredMcpEntry | undefined {
+/** Unknown while the folder is away or its file is broken. Undefined when the user has removed the entry. */
+function readEntryOf({ sourceDir, name }: McpInputEntry): StoredMcpEntry | 'unknown' | undefined {
   try {
-    return readMcpEntry(sourceDir, name);
+    // On a mount point without its drive, programs may have left a folder of this name.
+    return existsSync(join(sourceDir, CONFIG_NAME)) ? readMcpEntry(sourceDir, name) : 'unknown';
   } catch {
-    // One workspace's broken file must not keep the agent server from starting.
-    return undefined;
+    return 'unknown';
   }
+}
+
+/** The parts of the entry that name its server, as they were when its values were typed. */
+function typedFor({ target, labels }: McpInputEntry): StoredMcpEntry {
+  const managedNames = Object.fromEntries(Object.entries(labels).map(([managed, label]) => [label, managed]));
+  // `mcpInputTarget` has written it.
+  return renameReferences(JSON.parse(target) as StoredMcpEntry, managedNames);
 }
 
 function ownText(map: TextMap, key: string): string | undefined {

@@ -1,5 +1,15 @@
-import { chmodSync, cpSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
 import { mcpServerOf } from '@velmor/shared/mcp-variables';
 import { describe, expect, it } from 'vitest';
 import { readJson, readText, writeFiles } from '../../../agent-config/testing/test-host.ts';
@@ -189,6 +199,26 @@ describe('credentials', () => {
     rmSync(join(home, 'work-secure-storage.json'));
     expect((await enter(copy, 'fourth')).code).toBe(0);
     expect(Object.values(environment.storedCredentials())).toEqual(['fourth']);
+  });
+
+  it('reach the agent server also when it starts before the drive of their project is plugged in', async () => {
+    const { home, workspacePath, call, environment, inputs } = mcpTestHost();
+    const file = join(workspacePath, '.zarn/zarn.jsonc');
+    writeFiles(workspacePath, { '.zarn/zarn.jsonc': { mcp: { a: { type: 'local', command: ['x', '--k={env:K}'] } } } });
+    await call('mcp:saveInputs', { workspacePath, name: 'a', scope: 'workspace', values: { K: 'typed' } });
+    const exported = () => [Object.values(environment.storedCredentials()), inputs.mcpInputServers()];
+    const before = exported();
+    expect(before[0]).toEqual(['typed']);
+
+    renameSync(workspacePath, join(home, 'drive'));
+    expect(exported()).toEqual(before);
+    // Some program has left a folder at the mount point.
+    mkdirSync(dirname(file), { recursive: true });
+    expect(exported()).toEqual(before);
+    writeFileSync(file, '{ broken');
+    expect(exported()).toEqual(before);
+    writeFileSync(file, '{}');
+    expect(exported()).toEqual([[], {}]);
   });
 
   it('are named after their places when nothing is stored, as on another computer', async () => {
