@@ -38,6 +38,14 @@ export interface RefusalValues {
   mcpEnvironment: undefined;
   mcpHeaders: undefined;
   mcpOauth: undefined;
+
+  /** The credentials that an entry refers to. */
+  mcpBusy: undefined;
+  mcpInputsNotRead: undefined;
+  mcpInputsNotSaved: undefined;
+  mcpInputsNotCleared: undefined;
+  mcpInputsNotApplied: undefined;
+  mcpInputsNeedServer: undefined;
 }
 
 export type RefusalReason = {

@@ -37,4 +37,11 @@ export const refusals: Translated<typeof zh> = {
   mcpEnvironment: '"environment" must be an object, such as { "KEY": "VALUE" }',
   mcpHeaders: '"headers" must be an object, such as { "Accept": "application/json" }',
   mcpOauth: '"oauth" must be false or an object with the OAuth settings',
+  mcpBusy: 'Tasks are running or waiting for you. Change the credentials when they have ended',
+  mcpInputsNotRead: 'The credentials of this server could not be read. Check its configuration',
+  mcpInputsNotSaved:
+    'The credentials could not be saved. Fill in every field, and check the configuration of the server',
+  mcpInputsNotCleared: 'The credentials could not be removed. Please try again',
+  mcpInputsNotApplied: 'The credentials have not been applied yet. Try again when no task is running',
+  mcpInputsNeedServer: 'The credentials are saved. Open a project, then apply them',
 };

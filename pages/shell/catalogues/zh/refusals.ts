@@ -46,4 +46,10 @@ export const refusals = {
   mcpEnvironment: '配置验证失败: MCP "environment" 的值无效。建议: 例如 "environment": { "KEY": "VALUE" }',
   mcpHeaders: '配置验证失败: MCP "headers" 的值无效。建议: 例如 "headers": { "Accept": "application/json" }',
   mcpOauth: '配置验证失败: MCP "oauth" 的值无效。建议: 填写 false，或包含 OAuth 设置的对象',
+  mcpBusy: '有任务正在执行或等待处理，请结束任务后再配置凭据',
+  mcpInputsNotRead: '无法读取连接凭据设置，请检查配置',
+  mcpInputsNotSaved: '凭据保存失败，请检查所有必填项及连接配置',
+  mcpInputsNotCleared: '清除凭据失败，请重试',
+  mcpInputsNotApplied: '尚未应用凭据，请确认没有运行中的任务后重试',
+  mcpInputsNeedServer: '凭据已保存，请先启动工作区后再应用',
 } as const satisfies Sentences;

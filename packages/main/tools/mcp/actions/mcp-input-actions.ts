@@ -1,8 +1,10 @@
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { McpInputTarget } from '@velmor/shared/actions/mcp';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { Logger } from '../../../core/base/host-logger.ts';
 import type { ActionDispatcher } from '../../../core/channel/action-dispatcher.ts';
-import { assertNoActiveSessions, McpBusyError, type RestartableServer } from '../active-sessions.ts';
+import { Refusal, refused } from '../../../core/channel/action-results.ts';
+import { assertNoActiveSessions, type RestartableServer } from '../active-sessions.ts';
 import { mcpSourceDir, readMcpEntry, upsertMcpEntry } from '../agent-config-file.ts';
 import { isMcpName } from '../entry-values.ts';
 import type { McpCredentialInputs } from '../mcp-credential-inputs.ts';
@@ -30,10 +32,10 @@ export function registerMcpInputActions(actions: ActionDispatcher, needs: InputA
   }
 
   /** The user gets one text per action; the cause, which names no value, goes to the log. */
-  function mcpInputsFailure(action: string, error: unknown, text: string): ActionResult<never> {
-    if (error instanceof McpBusyError) return { code: 409, data: null, msg: error.message };
+  function mcpInputsFailure(action: string, error: unknown, text: string, reason: RefusalReason): ActionResult<never> {
+    if (error instanceof Refusal) return refused(error);
     log.error(`[${action}] Failed:`, error);
-    return { code: -1, data: null, msg: text };
+    return { code: -1, data: null, msg: text, reason };
   }
 
   actions.on('mcp:listInputs', (target) => {
@@ -41,7 +43,8 @@ export function registerMcpInputActions(actions: ActionDispatcher, needs: InputA
       const { sourceDir, config } = resolveMcpInputTarget(target);
       return ok(inputs.listMcpInputFields(sourceDir, target.name, config));
     } catch (error) {
-      return { ...mcpInputsFailure('mcp:listInputs', error, '无法读取连接凭据设置，请检查配置'), data: [] };
+      const text = '无法读取连接凭据设置，请检查配置';
+      return { ...mcpInputsFailure('mcp:listInputs', error, text, { key: 'mcpInputsNotRead' }), data: [] };
     }
   });
 
@@ -59,7 +62,8 @@ export function registerMcpInputActions(actions: ActionDispatcher, needs: InputA
       }
       return ok(RESTART_REQUIRED, '凭据已保存，请应用连接');
     } catch (error) {
-      return mcpInputsFailure('mcp:saveInputs', error, '凭据保存失败，请检查所有必填项及连接配置');
+      const text = '凭据保存失败，请检查所有必填项及连接配置';
+      return mcpInputsFailure('mcp:saveInputs', error, text, { key: 'mcpInputsNotSaved' });
     }
   });
 
@@ -69,19 +73,22 @@ export function registerMcpInputActions(actions: ActionDispatcher, needs: InputA
       inputs.clearMcpInputValues(resolveMcpInputTarget(target).sourceDir, target.name);
       return ok(RESTART_REQUIRED, '本机凭据已清除，请应用以刷新连接');
     } catch (error) {
-      return mcpInputsFailure('mcp:clearInputs', error, '清除凭据失败，请重试');
+      return mcpInputsFailure('mcp:clearInputs', error, '清除凭据失败，请重试', { key: 'mcpInputsNotCleared' });
     }
   });
 
   actions.on('mcp:applyInputs', async (target) => {
     try {
       resolveMcpInputTarget(target);
-      if (!service.isRunning()) return { code: 409, data: null, msg: '凭据已保存，请先启动工作区后再应用' };
+      if (!service.isRunning()) {
+        throw new Refusal('凭据已保存，请先启动工作区后再应用', 409, { key: 'mcpInputsNeedServer' });
+      }
       await assertNoActiveSessions(service);
       if (!(await service.restartZarnForEnvRefresh())) throw new Error('The agent server did not restart');
       return ok(null, '运行环境已刷新，请连接并验证工具');
     } catch (error) {
-      return mcpInputsFailure('mcp:applyInputs', error, '尚未应用凭据，请确认没有运行中的任务后重试');
+      const text = '尚未应用凭据，请确认没有运行中的任务后重试';
+      return mcpInputsFailure('mcp:applyInputs', error, text, { key: 'mcpInputsNotApplied' });
     }
   });
 }
