@@ -239,7 +239,7 @@ test('closing the queue deletes its prompts only after a question', async () => 
   const [onClear, onClearQuestion] = [vi.fn(), vi.fn()];
   const handlers = { onRemove() {}, onEdit() {}, onReorder() {}, onEditingChange() {}, onClear, onClearQuestion };
   const items = [{ id: 'q', text: 'Then the tests', editorParts: [], createdAt: 0 }];
-  render(<PromptQueueList items={items} openEdit={null} {...handlers} />, { wrapper: KitProvider });
+  render(<PromptQueueList items={items} {...handlers} />, { wrapper: KitProvider });
   fireEvent.click(screen.getByRole('button', { name: '关闭队列面板' }));
   const confirm = await screen.findByRole('button', { name: '删除' });
   expect(onClear).not.toHaveBeenCalled();

@@ -3,29 +3,47 @@ import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, test } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { PromptQueueList } from './prompt-queue-list.tsx';
+import { usePromptQueue } from './use-prompt-queue.ts';
 
 afterEach(cleanup);
 
 const press = (name: string, index = 0) => userEvent.click(screen.getAllByRole('button', { name })[index] as Element);
 const field = () => screen.getByRole<HTMLTextAreaElement>('textbox');
 
-test('a changed entry is not discarded without a question', async () => {
+function Panel({ shown }: { shown: boolean }) {
   const ignore = () => {};
-  const items = ['one', 'two'].map((text) => ({ id: text, text, editorParts: [], createdAt: 0 }));
-  render(
-    <KitProvider>
-      <PromptQueueList
-        items={items}
-        openEdit={null}
-        onRemove={ignore}
-        onEdit={ignore}
-        onReorder={ignore}
-        onClear={ignore}
-        onClearQuestion={ignore}
-        onEditingChange={ignore}
-      />
-    </KitProvider>,
+  const { queue, waiting } = usePromptQueue('ses');
+  return shown ? (
+    <PromptQueueList
+      items={waiting}
+      onRemove={ignore}
+      onEdit={ignore}
+      onReorder={ignore}
+      onClear={ignore}
+      onClearQuestion={ignore}
+      onEditingChange={queue.noteEdit}
+    />
+  ) : (
+    <button type="button" onClick={() => ['one', 'two'].map((text) => queue.enqueue([{ type: 'text', text }]))}>
+      Queue
+    </button>
   );
+}
+
+test('a changed entry is not discarded without a question, and an unchanged edit ends with the panel', async () => {
+  const panel = (shown: boolean) => (
+    <KitProvider>
+      <Panel shown={shown} />
+    </KitProvider>
+  );
+  const { rerender } = render(panel(false));
+  await press('Queue');
+  rerender(panel(true));
+  await press('展开队列');
+  await press('编辑');
+  rerender(panel(false));
+  rerender(panel(true));
+  expect(screen.queryByRole('textbox')).toBeNull();
   await press('展开队列');
   await press('编辑');
   fireEvent.change(field(), { target: { value: 'one, but longer' } });

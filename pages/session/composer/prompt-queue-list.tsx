@@ -24,15 +24,9 @@ import { useNoticeTime } from '../requests/notice-time.ts';
 
 const MAX_EDIT_LINES = 4;
 
-export interface QueueEdit {
-  itemId: string;
-  text: string;
-}
-
 interface PromptQueueListProps {
+  /** The one that the user edits has the text in `edited`. */
   items: readonly PromptQueueItem[];
-  /** The edit that was open when the user left the session. */
-  openEdit: QueueEdit | null;
   /** Why the prompts are not sent now. */
   notice?: string;
   /** The session runs. The end of a run sends the first prompt. */
@@ -50,39 +44,32 @@ interface PromptQueueListProps {
 
 /** The panel above the composer with the prompts that wait for the end of the run. */
 export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueListProps) {
-  const { items, openEdit, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onClearQuestion, onEditingChange } =
-    props;
+  const { items, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onClearQuestion, onEditingChange } = props;
   const { t } = useTranslation();
   const confirm = useConfirm();
   const listId = useId();
-  const [expanded, setExpanded] = useState(openEdit !== null);
-  const [editing, setEditing] = useState(openEdit && { id: openEdit.itemId, text: openEdit.text });
+  const editing = items.find(({ edited }) => edited !== undefined);
+  const [expanded, setExpanded] = useState(editing !== undefined);
   // By id: the first item may be sent during the drag, which moves all positions.
   const [drag, setDrag] = useState<{ id: string; overId?: string } | null>(null);
   // The row whose edit button gets the focus back.
   const [lastEditedId, setLastEditedId] = useState<string | null>(null);
 
-  function edit(next: typeof editing) {
-    setEditing(next);
-    onEditingChange(next?.id ?? '', next?.text ?? '');
-  }
-
+  const endEdit = () => onEditingChange('', '');
   const askToDiscard = useDiscardQuestion();
-  const isChanged = items.some(({ id, text }) => id === editing?.id && text !== editing.text);
+  const isChanged = editing !== undefined && editing.edited !== editing.text;
   const leaveEdit = async (next: () => void) => {
     if (!isChanged || (await askToDiscard())) next();
   };
-  const toggle = () => leaveEdit(() => setExpanded(!expanded));
-
-  // An edit that is no longer visible must not hold back the queue.
-  const editIsHidden = editing !== null && (!expanded || !items.some(({ id }) => id === editing.id));
-  const endEditing = useEffectEvent(() => editing && edit(null));
-  useEffect(() => {
-    if (editIsHidden) endEditing();
-  }, [editIsHidden]);
-  // An edit that has changed nothing ends with the panel. Any other is still there when the user comes back.
+  const toggle = () =>
+    leaveEdit(() => {
+      // An edit that is no longer visible must not hold back the queue.
+      endEdit();
+      setExpanded(!expanded);
+    });
+  // One that has changed nothing ends with the panel. Any other is still there when the user comes back.
   const endUntouched = useEffectEvent(() => {
-    if (items.some(({ id, text }) => id === editing?.id && text === editing.text)) onEditingChange('', '');
+    if (editing && !isChanged) endEdit();
   });
   useEffect(() => () => endUntouched(), []);
 
@@ -178,10 +165,10 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
       )}
       {expanded && (
         <ol id={listId} className="max-h-[min(18rem,35vh)] overflow-y-auto rounded-b-12">
-          {items.map(({ id, text }, index) => (
+          {items.map(({ id, text, edited }, index) => (
             <li
               key={id}
-              draggable={editing?.id !== id}
+              draggable={edited === undefined}
               {...dragHandlers(id, index)}
               className={cn(
                 'flex items-start gap-0.5 border-line border-t py-1.5 pr-2 pl-2.75',
@@ -198,15 +185,15 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
                 <GripVertical size={14} />
               </IconButton>
               <span className="min-w-4 text-cap text-ink-3 tabular-nums leading-6">{index + 1}</span>
-              {editing?.id === id ? (
+              {edited !== undefined ? (
                 <ItemEditor
-                  text={editing.text}
-                  onChange={(changed) => edit({ id, text: changed })}
+                  text={edited}
+                  onChange={(changed) => onEditingChange(id, changed)}
                   onEscape={leaveEdit}
                   onEnd={(saved) => {
                     if (saved) onEdit(id, saved);
                     setLastEditedId(id);
-                    edit(null);
+                    endEdit();
                   }}
                 />
               ) : (
@@ -225,7 +212,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
                     title={t('common.edit')}
                     autoFocus={id === lastEditedId}
                     onBlur={() => setLastEditedId(null)}
-                    onClick={() => leaveEdit(() => edit({ id, text }))}
+                    onClick={() => leaveEdit(() => onEditingChange(id, text))}
                   >
                     <Pencil size={14} />
                   </IconButton>

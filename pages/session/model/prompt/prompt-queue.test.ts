@@ -1,125 +1,38 @@
-import { expect, it } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
+import { claimUnsentTexts, readUnsentText, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
 import type { EditorPart } from './editor-parts.ts';
-import { PromptQueue } from './prompt-queue.ts';
+import { PromptQueue, readQueues } from './prompt-queue.ts';
 
 const text = (value: string) => ({ type: 'text', text: value }) as const;
 
-/** A running session "a" with these prompts queued. Each send waits for `answer`. */
+beforeEach(() => localStorage.clear());
+
 function queued(...prompts: string[]) {
-  const sent: string[] = [];
-  const editing: { id?: string } = {};
-  let finish: (accepted: boolean | Promise<never>) => void = () => {};
-  const queue = new PromptQueue({
-    send([first]) {
-      sent.push(first?.type === 'text' ? first.text : '');
-      return new Promise((resolve) => (finish = resolve));
-    },
-    editedItemId: () => editing.id,
-  });
-  const show = (key: string, state: 'busy' | 'idle' | 'failed' | 'loading') =>
-    queue.observe(key, { busy: state === 'busy', loading: state === 'loading', failed: state === 'failed' });
-  show('a', 'busy');
+  const queue = new PromptQueue(readQueues(), 'a');
   for (const prompt of prompts) queue.enqueue([text(prompt)]);
-  return {
-    queue,
-    sent,
-    editing,
-    show,
-    ids: queue.itemsOf('a').map(({ id }) => id),
-    waiting: () => queue.itemsOf('a').map((item) => item.text),
-    async answer(accepted: Parameters<typeof finish>[0]) {
-      finish(accepted);
-      await new Promise((resolve) => setTimeout(resolve));
-    },
-  };
+  return { queue, waiting: () => queue.items.map((item) => item.text) };
 }
 
-it('sends one prompt after each run, also when a run ends before its request is answered', async () => {
-  const { sent, show, answer, waiting } = queued('1', '2', '3');
-  show('a', 'idle');
-  await answer(true);
-  expect(sent).toEqual(['1']);
-  show('a', 'busy');
-  show('a', 'idle');
-  show('a', 'busy');
-  show('a', 'idle');
-  expect(sent).toEqual(['1', '2']);
-  await answer(true);
-  expect([sent, waiting()]).toEqual([['1', '2', '3'], []]);
+it('reads what the last versions have stored: the prompts, an open edit, and whether one was refused', () => {
+  claimUnsentTexts('user');
+  const choices = { agent: 'plan', model: { provider: 'p', model: 'p/m', displayName: 'M' } };
+  const item = (id: string) => ({ id, text: id, editorParts: [text(id)], createdAt: 1, choices });
+  const run = { busy: false, due: false, suppressed: false, held: false };
+  writeUnsentText('queue.a', { items: [item('q-1'), item('q-2')], run: { ...run, busy: true, held: true } });
+  writeUnsentText('queue.b', { items: [item('q-3')], run });
+  writeUnsentText('queue-edit.b', { itemId: 'q-3', text: 'Changed' });
+  const lists = readQueues();
+  expect(new PromptQueue(lists, 'a').items).toEqual([{ ...item('q-1'), refused: 'unknown' }, item('q-2')]);
+  expect(new PromptQueue(lists, 'b').items).toEqual([{ ...item('q-3'), edited: 'Changed' }]);
+  expect(readUnsentText('queue-edit.b')).toBeUndefined();
+  expect(new PromptQueue(readQueues(), 'b').items, 'the next start').toEqual([{ ...item('q-3'), edited: 'Changed' }]);
 });
 
-it.each([
-  ['refused', () => false],
-  ['failed', () => Promise.reject(new Error('offline'))],
-])('keeps every prompt in its place after a %s send, until the user sends again', async (_, result) => {
-  const { sent, show, answer, waiting } = queued('1', '2', '3');
-  show('a', 'idle');
-  show('a', 'busy');
-  await answer(result());
-  show('a', 'idle');
-  expect([sent, waiting()]).toEqual([['1'], ['1', '2', '3']]);
-  show('a', 'busy');
-  show('a', 'idle');
-  expect(sent).toEqual(['1', '1']);
-});
-
-it('sends nothing after a stop, but after the next run; a stop without a run holds nothing back', () => {
-  const { queue, sent, show } = queued('1');
-  queue.suppressAutoSend();
-  show('a', 'idle');
-  queue.resumeAutoSend();
-  expect(sent).toEqual([]);
-  queue.suppressAutoSend();
-  show('a', 'busy');
-  show('a', 'idle');
-  expect(sent).toEqual(['1']);
-});
-
-it('sends nothing after a failed run, also when the user has edited the prompt, but after the next one', () => {
-  const { queue, sent, show, ids } = queued('1');
-  show('a', 'failed');
-  queue.edit(ids[0] ?? '', 'one');
-  queue.resumeAutoSend();
-  expect(sent).toEqual([]);
-  show('a', 'busy');
-  show('a', 'idle');
-  expect(sent).toEqual(['one']);
-});
-
-it('takes neither a switch nor a reload for the end of a run, and notices one that ended unseen', () => {
-  const { queue, sent, show } = queued('of a');
-  show('a', 'loading');
-  show('b', 'busy');
-  queue.enqueue([text('of b')]);
-  queue.suppressAutoSend();
-  show('b', 'idle');
-  show('a', 'busy');
-  show('b', 'idle');
-  show('a', 'loading');
-  expect(sent).toEqual([]);
-  show('a', 'idle');
-  expect(sent).toEqual(['of a']);
-});
-
-it('goes on after a run that has begun and ended while another session was shown', async () => {
-  const { sent, show, answer } = queued('1', '2');
-  show('a', 'idle');
-  show('b', 'idle');
-  await answer(true);
-  expect(sent).toEqual(['1']);
-  show('a', 'idle');
-  expect(sent).toEqual(['1', '2']);
-});
-
-it('waits for the edit of the first prompt, and sends what it left', () => {
-  const { queue, sent, show, editing, ids } = queued('1', '2');
-  editing.id = ids[0];
-  show('a', 'idle');
-  queue.edit(ids[0] ?? '', 'one');
-  expect(sent).toEqual([]);
-  editing.id = undefined;
-  queue.resumeAutoSend();
-  expect(sent).toEqual(['one']);
+it('holds a prompt that was being sent when the page was closed', () => {
+  claimUnsentTexts('user');
+  const { queue } = queued('1', '2');
+  void queue.sendOne(queue.items[0]?.id ?? '', () => new Promise(() => {}));
+  expect(new PromptQueue(readQueues(), 'a').items).toMatchObject([{ text: '1', refused: 'unknown' }, { text: '2' }]);
 });
 
 it('names a prompt without text by its chips, and keeps the chips during an edit and a move', () => {
@@ -128,10 +41,10 @@ it('names a prompt without text by its chips, and keeps the chips during an edit
   const mcp: EditorPart = { type: 'mcp', name: 'db' };
   queue.enqueue([text('read '), file, text(' now'), mcp]);
   queue.enqueue([file, { type: 'directory', path: 'C:\\docs\\' }, { type: 'agent', name: 'plan' }]);
-  queue.edit(queue.itemsOf('a')[0]?.id ?? '', 'skim');
+  queue.edit(queue.items[0]?.id ?? '', 'skim');
   queue.reorder(0, 1);
   expect(waiting()).toEqual(['@b.md docs @plan', 'skim']);
-  expect(queue.itemsOf('a')[1]?.editorParts).toEqual([text('skim'), file, mcp]);
+  expect(queue.items[1]?.editorParts).toEqual([text('skim'), file, mcp]);
 });
 
 const MOVE = 'Move the hooks of @a to @b and leave @c alone';
@@ -146,9 +59,9 @@ it.each([
   const { queue } = queued();
   const partOf = (piece: string): EditorPart => (piece.startsWith('@') ? { type: 'file', path: piece } : text(piece));
   queue.enqueue(prompt.split(/(@\w)/).filter(Boolean).map(partOf));
-  queue.edit(queue.itemsOf('a')[0]?.id ?? '', edited);
-  const parts = queue
-    .itemsOf('a')[0]
-    ?.editorParts.map((part) => ('path' in part ? part.path : part.type === 'text' && part.text));
+  queue.edit(queue.items[0]?.id ?? '', edited);
+  const parts = queue.items[0]?.editorParts.map((part) =>
+    'path' in part ? part.path : part.type === 'text' && part.text,
+  );
   expect(parts?.join('')).toBe(sent);
 });

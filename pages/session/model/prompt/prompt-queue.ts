@@ -1,10 +1,9 @@
 import type { SelectedModel } from '@velmor/shared/actions/work';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { createStore } from 'zustand/vanilla';
+import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pathBaseName } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
-import { rendererLogger } from '../../../shell/host/page-logger.ts';
-import { readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
+import { readUnsentText, readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
 import { withEditedTexts } from './edited-texts.ts';
 import type { EditorPart } from './editor-parts.ts';
 
@@ -19,6 +18,16 @@ export interface PromptChoices {
   model?: SelectedModel | null;
 }
 
+/** Why a queued prompt waits for the user, or for the next prompt that is sent in its session. */
+export type Refusal =
+  | 'refused'
+  | 'agent_not_found'
+  | 'no_model'
+  /** The page was closed while it was being sent. Only the user can tell whether it has arrived. */
+  | 'unknown'
+  /** The user has stopped the run before it. */
+  | 'stopped';
+
 /** A prompt that waits for the end of its session's run. */
 export interface PromptQueueItem {
   id: string;
@@ -29,85 +38,52 @@ export interface PromptQueueItem {
   createdAt: number;
   /** Without them, the prompt follows its session. */
   choices?: PromptChoices;
+  /** The text in the panel while the user edits it. */
+  edited?: string;
+  refused?: Refusal;
+  sending?: boolean;
 }
 
-export interface PromptQueueOwner {
-  /** Sends to the session that is shown. Resolves to false when the prompt was not sent. */
-  send(parts: EditorPart[], attachments?: QueuedAttachment[], choices?: PromptChoices): unknown;
-  /** The item that the user is editing. */
-  editedItemId(): string | undefined;
-}
+type Items = readonly PromptQueueItem[];
 
-interface RunState {
-  busy: boolean;
-  /** A run has completed, and no prompt has followed it yet. */
-  due: boolean;
-  /** The user stopped the run: its end sends nothing. */
-  suppressed: boolean;
-  /** A prompt was refused, so nothing is sent automatically until the user acts. */
-  held: boolean;
-}
+/** By session id. */
+type QueueLists = StoreApi<Record<string, Items>>;
 
-interface ShownRun {
-  busy: boolean;
-  /** The session is being loaded, so the other values say nothing about it. */
-  loading: boolean;
-  /** A prompt that is due waits. */
-  paused?: boolean;
-  /** The last run did not complete. The next prompt may rely on it. */
-  failed?: boolean;
-}
-
-const NO_RUN: RunState = { busy: false, due: false, suppressed: false, held: false };
-
-const DEFAULT_KEY = '__default__';
-const NO_ITEMS: readonly PromptQueueItem[] = [];
+const NO_ITEMS: Items = [];
 const STORED_NAME = 'queue.';
+const EARLIER_EDIT = 'queue-edit.';
 
-export const queueKey = (sessionId: string | null | undefined) => sessionId || DEFAULT_KEY;
+/** The stored queues of all sessions. */
+export function readQueues(): QueueLists {
+  const lists = createStore<Record<string, Items>>(() => ({}));
+  for (const [key, value] of readUnsentTexts(STORED_NAME)) {
+    const { items, run } = fieldsOf(value);
+    if (!Array.isArray(items)) continue;
+    lists.setState({ [key]: items });
+    // Earlier versions have stored a refusal and the open edit beside the prompts.
+    const edit = fieldsOf(readUnsentText(EARLIER_EDIT + key));
+    const queue = new PromptQueue(lists, key);
+    if (typeof edit.itemId === 'string') queue.noteEdit(edit.itemId, String(edit.text));
+    if (fieldsOf(run).held) queue.holdFirst('unknown');
+    writeUnsentText(EARLIER_EDIT + key, null);
+  }
+  return lists;
+}
 
-/**
- * The waiting prompts of every session. Those of the session that is shown go out one by one, each after a run's end.
- * They are stored with all that decides about the next one, so that a reload neither loses nor stops a queue.
- */
+/** The waiting prompts of one session, also in the page's storage. `whyHeld` tells when the first one may go. */
 export class PromptQueue {
-  readonly lists = createStore<Record<string, readonly PromptQueueItem[]>>(() => ({}));
-  private readonly runs = new Map<string, RunState>();
-  private key = DEFAULT_KEY;
-  private paused = false;
-  /** The prompt that is on its way, and where it goes back to when it is refused. */
-  private sending: { key: string; item: PromptQueueItem; position: number } | null = null;
+  private readonly key: string;
 
-  constructor(private readonly owner: PromptQueueOwner) {
-    for (const [key, value] of readUnsentTexts(STORED_NAME)) {
-      const { items, run } = fieldsOf(value);
-      if (!Array.isArray(items)) continue;
-      this.lists.setState({ [key]: items });
-      this.runs.set(key, { ...NO_RUN, ...fieldsOf(run) });
-    }
+  constructor(
+    private readonly lists: QueueLists,
+    sessionId: string | null,
+  ) {
+    this.key = sessionId ?? '__default__';
   }
 
-  itemsOf(key: string): readonly PromptQueueItem[] {
-    return this.lists.getState()[key] ?? NO_ITEMS;
-  }
-
-  /** Tells which session is shown, and how its run is getting on. */
-  observe(key: string, { busy, loading, paused = false, failed = false }: ShownRun): void {
-    this.key = key;
-    this.paused = paused || loading;
-    if (loading) return;
-    const { run } = this;
-    const changed = busy !== run.busy;
-    if (busy && changed) {
-      run.due = false;
-      if (!this.sending) run.held = false;
-    } else if (changed) {
-      run.due = !run.suppressed && !failed;
-      run.suppressed = false;
-    }
-    run.busy = busy;
-    if (changed) this.store(key);
-    this.resumeAutoSend();
+  /** With the one that is being sent. */
+  get items(): Items {
+    return this.lists.getState()[this.key] ?? NO_ITEMS;
   }
 
   readonly enqueue = (
@@ -127,126 +103,72 @@ export class PromptQueue {
       createdAt,
       choices,
     };
-    this.run.held = false;
-    this.change(this.key, (items) => [...items, item]);
+    this.change([...this.items, item]);
   };
 
-  readonly remove = (id: string): void => {
-    releasePreviews(this.items.filter((item) => item.id === id));
-    this.change(this.key, (items) => items.filter((item) => item.id !== id));
-  };
+  readonly remove = (id: string): void => this.drop((item) => item.id === id);
 
-  /** The user may have left the session whose queue is meant. */
-  readonly clear = (key = this.key): void => {
-    releasePreviews(this.itemsOf(key));
-    this.change(key, () => NO_ITEMS);
-  };
+  readonly clear = (): void => this.drop(({ sending }) => !sending);
 
-  readonly edit = (id: string, text: string): void => {
-    this.run.held = false;
-    this.change(this.key, (items) => items.map((item) => (item.id === id ? withText(item, text) : item)));
-  };
+  readonly edit = (id: string, text: string): void =>
+    this.changeEach((item) => (item.id === id ? { ...withText(item, text), refused: undefined } : item));
+
+  /** Call with the text of the open edit, and with an empty id when it ends. */
+  readonly noteEdit = (id: string, text: string): void =>
+    this.changeEach((item) => ({ ...item, edited: item.id === id ? text : undefined }));
 
   /** Prompts whose model is gone follow their session from now on. */
-  readonly forgetModels = (isGone: (model: SelectedModel) => boolean): void => {
-    this.change(this.key, (items) =>
-      items.map((item) => {
-        const { model } = item.choices ?? {};
-        return model && isGone(model) ? { ...item, choices: { ...item.choices, model: null } } : item;
-      }),
-    );
-  };
+  readonly forgetModels = (isGone: (model: SelectedModel) => boolean): void =>
+    this.changeEach((item) => {
+      const { model } = item.choices ?? {};
+      return model && isGone(model) ? { ...item, choices: { ...item.choices, model: null } } : item;
+    });
 
   /** Prompts for an agent that is missing follow their session from now on. */
-  readonly forgetAgent = (agent: string): void => {
-    this.change(this.key, (items) =>
-      items.map((item) =>
-        item.choices?.agent === agent ? { ...item, choices: { ...item.choices, agent: undefined } } : item,
-      ),
+  readonly forgetAgent = (agent: string): void =>
+    this.changeEach((item) =>
+      item.choices?.agent === agent ? { ...item, choices: { ...item.choices, agent: undefined } } : item,
     );
-  };
 
+  /** Positions count without a prompt that is being sent. */
   readonly reorder = (from: number, to: number): void => {
-    const moved = this.items[from];
-    if (moved) this.change(this.key, (items) => items.toSpliced(from, 1).toSpliced(to, 0, moved));
+    const waiting = this.items.filter(({ sending }) => !sending);
+    const moved = waiting[from];
+    const sending = this.items.filter((item) => item.sending);
+    if (moved) this.change([...sending, ...waiting.toSpliced(from, 1).toSpliced(to, 0, moved)]);
   };
 
-  readonly sendOne = async (id: string): Promise<void> => {
-    const position = this.items.findIndex((item) => item.id === id);
-    const item = this.items[position];
-    if (!item || this.sending) return;
-    const { key, run } = this;
-    this.sending = { key, item, position };
-    run.due = false;
-    run.held = false;
-    this.change(key, (items) => items.toSpliced(position, 1));
-    const sent = await this.trySend(item);
-    this.sending = null;
-    if (sent) {
-      releasePreviews([item]);
-      // The run has begun while another session was shown, and may have ended when the user comes back.
-      if (key !== this.key) run.busy = true;
-      this.store(key);
-    } else {
-      // A failed send also ends "busy". Without the hold, that would try the next item at once.
-      run.held = true;
-      this.change(key, (items) => items.toSpliced(position, 0, item));
+  /** One prompt at a time. `post` resolves to why it was not sent. */
+  readonly sendOne = async (id: string, post: (item: PromptQueueItem) => Promise<Refusal | null>): Promise<void> => {
+    const item = this.items.find((each) => each.id === id);
+    if (!item || this.items.some(({ sending }) => sending)) return;
+    this.changeEach((each) => (each === item ? { ...item, sending: true, refused: undefined } : each));
+    const refused = await post(item);
+    if (refused) this.changeEach((each) => (each.id === id ? { ...each, sending: undefined, refused } : each));
+    else this.remove(id);
+  };
+
+  /** Call when a prompt of the session was sent. Once it is done, the refused ones may go again. */
+  readonly noteSent = (): void => this.changeEach((item) => ({ ...item, refused: undefined }));
+
+  readonly holdFirst = (refused: Refusal): void =>
+    this.changeEach((item, index) => (index === 0 ? { ...item, refused } : item));
+
+  private drop(isMeant: (item: PromptQueueItem) => boolean): void {
+    for (const { previewUrl } of this.items.filter(isMeant).flatMap(({ attachments }) => attachments ?? [])) {
+      if (previewUrl) URL.revokeObjectURL(previewUrl);
     }
-    // A short run can end before the answer to its own request arrives.
-    this.resumeAutoSend();
-  };
-
-  /** Whether a prompt of the session that is shown is on its way. With large pictures, this takes seconds. */
-  readonly isSending = (): boolean => this.sending?.key === this.key;
-
-  /** Sends the first item if a run has ended and nothing holds the item back. */
-  readonly resumeAutoSend = (): void => {
-    const { run } = this;
-    const [first] = this.items;
-    if (!run.due || run.held || this.paused || this.sending) return;
-    if (!first) run.due = false;
-    else if (first.id !== this.owner.editedItemId()) void this.sendOne(first.id);
-  };
-
-  /** The end of the current run sends nothing. */
-  readonly suppressAutoSend = (): void => {
-    this.run.suppressed = this.run.busy;
-    this.store(this.key);
-  };
-
-  private get items(): readonly PromptQueueItem[] {
-    return this.itemsOf(this.key);
+    this.change(this.items.filter((item) => !isMeant(item)));
   }
 
-  private get run(): RunState {
-    const run = this.runs.get(this.key) ?? { ...NO_RUN };
-    this.runs.set(this.key, run);
-    return run;
+  private changeEach(update: (item: PromptQueueItem, index: number) => PromptQueueItem): void {
+    if (this.items.length > 0) this.change(this.items.map(update));
   }
 
-  private change(key: string, update: (items: readonly PromptQueueItem[]) => readonly PromptQueueItem[]): void {
-    this.lists.setState({ [key]: update(this.itemsOf(key)) });
-    this.store(key);
-  }
-
-  private store(key: string): void {
-    let items = this.itemsOf(key);
-    let run = this.runs.get(key);
-    if (this.sending?.key === key) {
-      // After a reload, only the user can tell whether the prompt has arrived. So it is held, also when its run ends.
-      items = items.toSpliced(this.sending.position, 0, this.sending.item);
-      run = { ...NO_RUN, busy: true, held: true };
-    }
-    writeUnsentText(STORED_NAME + key, items.length > 0 ? { items, run } : null);
-  }
-
-  private async trySend({ editorParts, attachments, choices }: PromptQueueItem): Promise<boolean> {
-    try {
-      return (await this.owner.send(editorParts, attachments, choices)) !== false;
-    } catch (error) {
-      rendererLogger.error('[PromptQueue] send failed:', error);
-      return false;
-    }
+  private change(items: Items): void {
+    this.lists.setState({ [this.key]: items });
+    const stored = items.map((item) => (item.sending ? { ...item, sending: undefined, refused: 'unknown' } : item));
+    writeUnsentText(STORED_NAME + this.key, items.length > 0 ? { items: stored } : null);
   }
 }
 
@@ -273,10 +195,4 @@ function withText(item: PromptQueueItem, text: string): PromptQueueItem {
   if (edited === item.text) return item;
   const editorParts = withEditedTexts(item.editorParts, edited);
   return { ...item, editorParts, text: edited || i18n.t('session.attachmentMessage') };
-}
-
-function releasePreviews(items: readonly PromptQueueItem[]): void {
-  for (const { previewUrl } of items.flatMap(({ attachments }) => attachments ?? [])) {
-    if (previewUrl) URL.revokeObjectURL(previewUrl);
-  }
 }

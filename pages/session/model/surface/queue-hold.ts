@@ -1,3 +1,4 @@
+import type { PromptQueueItem, Refusal } from '../prompt/prompt-queue.ts';
 import { isCard } from '../runtime/messages/part-rules.ts';
 import type { RuntimeState, SessionWorkItem } from '../runtime/runtime-state.ts';
 
@@ -27,6 +28,48 @@ export function promptBarrier(item: SessionWorkItem | null, running: boolean): P
   // The delivery follows the run at once, but the item is read only every few seconds.
   if ((IN_DELIVERY.includes(item.status) && !hasFailed) || item.status === 'RUNNING') return 'delivery';
   return ENDED_REQUEST.includes(item.mrStatus ?? '') ? 'request-ended' : null;
+}
+
+/** Why a session's queue does not send its first prompt now. */
+export type QueueHold =
+  | PromptBarrier
+  | Refusal
+  | 'running'
+  | 'sending'
+  /** The last run did not complete, and the prompt may rely on it. */
+  | 'failed'
+  /** Nobody knows yet whether the session runs. */
+  | 'loading'
+  /** The user has not seen yet that another model answers. */
+  | 'model'
+  /** The user is asked whether to delete the queue. */
+  | 'asked'
+  | 'edited';
+
+interface QueueState {
+  items: readonly PromptQueueItem[];
+  barrier: PromptBarrier | null;
+  running: boolean;
+  /** A prompt is on its way into the session. */
+  sending: boolean;
+  failed: boolean;
+  loading: boolean;
+  modelGone: boolean;
+  asked: boolean;
+}
+
+/** Null when the queue is to send its first prompt. */
+export function whyHeld(state: QueueState): QueueHold | null {
+  const [first] = state.items;
+  if (state.barrier) return state.barrier;
+  if (state.running) return 'running';
+  if (state.sending || state.items.some(({ sending }) => sending)) return 'sending';
+  if (first?.refused) return first.refused;
+  if (state.failed) return 'failed';
+  if (state.loading) return 'loading';
+  if (state.modelGone) return 'model';
+  if (state.asked) return 'asked';
+  return first?.edited === undefined ? null : 'edited';
 }
 
 /** Whether the session's last run has not completed. */

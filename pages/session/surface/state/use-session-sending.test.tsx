@@ -11,6 +11,111 @@ import { useSessionSending } from './use-session-sending.ts';
 
 const text = (words: string) => [{ type: 'text' as const, text: words }];
 
+/** A running session "a" with these prompts queued. */
+function queued(...prompts: string[]) {
+  installTestHost();
+  const sent: string[] = [];
+  let answer: (refusal?: Error) => void = () => {};
+  const post = (body: unknown) => {
+    sent.push((body as ReturnType<typeof text>)[0]?.text ?? '');
+    return new Promise<void>((resolve, reject) => (answer = (refusal) => (refusal ? reject(refusal) : resolve())));
+  };
+  const models = { replaced: null, isGone: () => false };
+  const setup = { models, agents: {}, choices: {}, recordUsedFiles() {}, buildPrompt: async (parts: unknown) => parts };
+  const view = (sessionId: string, state: 'busy' | 'idle' | 'failed' | 'loading') => {
+    const session = state === 'loading' ? null : { id: sessionId, outcome: state === 'failed' ? state : undefined };
+    const status = { type: state === 'busy' ? state : 'idle' };
+    return {
+      selection: { sessionId, client: {}, isCurrent: () => true } as unknown as Selection,
+      runtime: { ...EMPTY_STATE, session, status, workItemRead: true, holdSession: () => post, abort: async () => {} },
+    };
+  };
+  const { result, rerender } = renderHook(
+    ({ selection, runtime }) =>
+      useSessionSending(selection, runtime as unknown as SessionRuntimeResult, setup as unknown as PromptSetup, {
+        noteSend() {},
+        noteFailedSend() {},
+      }),
+    { initialProps: view('a', 'busy') },
+  );
+  const panel = () => result.current.queueListProps;
+  act(() => prompts.forEach((prompt) => void result.current.enqueue(text(prompt))));
+  return {
+    sent,
+    panel,
+    result,
+    show: (...state: Parameters<typeof view>) => act(async () => rerender(view(...state))),
+    waiting: () => panel().items.map((item) => item.text),
+    answer: (refusal?: Error) => act(async () => answer(refusal)),
+  };
+}
+
+test('one prompt is sent after each run, also when a run ends before its request is answered', async () => {
+  const { sent, show, answer, waiting } = queued('1', '2', '3');
+  await show('a', 'idle');
+  await answer();
+  await show('a', 'busy');
+  expect(sent).toEqual(['1', '2']);
+  await show('a', 'idle');
+  expect(sent).toEqual(['1', '2']);
+  await answer();
+  expect([sent, waiting()]).toEqual([['1', '2', '3'], []]);
+});
+
+test('a refused prompt keeps its place, and waits until another one is sent or the user edits it', async () => {
+  const { sent, show, answer, waiting, panel, result } = queued('1', '2');
+  await show('a', 'idle');
+  await answer(new Error('Offline'));
+  expect([sent, waiting(), panel().notice]).toEqual([['1'], ['1', '2'], expect.stringContaining('没有发送成功')]);
+  const other = result.current.submit(text('Other'));
+  await show('a', 'busy');
+  await answer();
+  expect(await other).toBe(true);
+  await show('a', 'idle');
+  expect(sent).toEqual(['1', 'Other', '1']);
+  await answer(new Error('Offline'));
+  await act(async () => panel().onEdit(panel().items[0]?.id ?? '', 'one'));
+  expect(sent).toEqual(['1', 'Other', '1', 'one']);
+});
+
+test.each(['stopped', 'failed'])('nothing is sent after a %s run, but after the next one', async (how) => {
+  const { sent, show, answer, panel, result } = queued('1');
+  if (how === 'stopped') await act(async () => result.current.stop?.());
+  await show('a', how === 'failed' ? 'failed' : 'idle');
+  expect([sent, panel().notice]).toEqual([[], expect.stringContaining('队列已暂停')]);
+  const other = result.current.submit(text('Other'));
+  await show('a', 'busy');
+  await answer();
+  await other;
+  await show('a', 'idle');
+  expect(sent).toEqual(['Other', '1']);
+});
+
+test('neither a switch nor a reload counts as the end of a run, and one that ended unseen is noticed', async () => {
+  const { sent, show, result } = queued('of a');
+  await show('a', 'loading');
+  await show('b', 'busy');
+  act(() => result.current.enqueue(text('of b')));
+  await show('a', 'busy');
+  await show('b', 'loading');
+  expect(sent).toEqual([]);
+  await show('a', 'idle');
+  expect(sent).toEqual(['of a']);
+});
+
+test('a prompt waits while the user edits it, and is sent as they leave it', async () => {
+  const { sent, show, panel } = queued('1', '2');
+  const id = panel().items[0]?.id ?? '';
+  act(() => panel().onEditingChange(id, 'one'));
+  await show('a', 'idle');
+  expect(sent).toEqual([]);
+  await act(async () => {
+    panel().onEdit(id, 'one');
+    panel().onEditingChange('', '');
+  });
+  expect(sent).toEqual(['one']);
+});
+
 test('a prompt that is submitted while a queued one is being prepared follows it', async () => {
   installTestHost();
   const picture = lateAnswer();
