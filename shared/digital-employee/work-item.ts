@@ -25,6 +25,12 @@ export type WorkItemStatus =
   | 'BLOCKED'
   | 'CANCELLED';
 
+/** The work on the item is over. The user may reopen or delete it. */
+export const FINISHED_STATUSES: readonly WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
+
+/** The item's session takes no more prompts. After a report, the user may still write one. */
+export const STATUSES_WITHOUT_PROMPTS: readonly WorkItemStatus[] = ['MERGED', 'CLOSED', 'CANCELLED'];
+
 /** The free-form part of a work item and of each execution. Unknown keys stay as they are. */
 export interface WorkItemDetail {
   employeeInstanceId?: string;
@@ -37,8 +43,9 @@ export interface WorkItemDetail {
   previousExecutionId?: string;
   /** "workspace": outside git, in the workspace folder itself. */
   executionMode?: 'worktree' | 'workspace';
+  /** Where the item's branch has started, or after a merge, the last merged commit. Any other `HEAD` is to be delivered. */
   baseCommitSha?: string;
-  /** The project had no origin at the start, so nobody was asked about the commits that would be published. */
+  /** The project had no origin at the start, so nobody was asked whether the commits up to the base may be published. */
   startedWithoutOrigin?: boolean;
   regressionCommand?: string;
   regressionWorkingDirectory?: string;

@@ -110,7 +110,7 @@ export function createEngine(needs: EngineNeeds) {
   const preparing = { startingWorkItems: new Set<string>(), reopeningWorkItems: new Set<string>() };
   const run = { getWorkItemStore, preparation, preparing };
   const start = new WorkItemStart(run);
-  const reopening = new WorkItemReopening({ ...run, start, mergeRequests });
+  const reopening = new WorkItemReopening({ ...run, start });
   const continuation = new WorkItemContinuation({ ...run, contexts, mergeRequests, regression });
   const followUps = new SessionFollowUps({
     getWorkItemStore,

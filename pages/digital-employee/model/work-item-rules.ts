@@ -1,5 +1,10 @@
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
-import type { WorkItem, WorkItemRow, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import {
+  FINISHED_STATUSES,
+  type WorkItem,
+  type WorkItemRow,
+  type WorkItemStatus,
+} from '@velmor/shared/digital-employee/work-item';
 import { textOrNone } from '../../shell/base/text-values.ts';
 
 const DEFAULT_EMPLOYEE_ID = 'software-bug-fixer';
@@ -10,7 +15,6 @@ const DEFAULT_EMPLOYEE_ID = 'software-bug-fixer';
  */
 export type WorkItemAction = 'execute' | 'continue' | 'retry' | 'reopen' | 'ready' | 'cancelTask';
 
-const ENDED: readonly WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
 const WAITING: readonly WorkItemStatus[] = ['NEW', 'READY'];
 
 /** The employee that an item belongs to. Items of older versions name it only in their detail. */
@@ -80,5 +84,5 @@ export function hasCachedFeedbackLog(item: WorkItem | null | undefined): boolean
 }
 
 export function hasEnded({ status }: Pick<WorkItem, 'status'>): boolean {
-  return ENDED.includes(status);
+  return FINISHED_STATUSES.includes(status);
 }

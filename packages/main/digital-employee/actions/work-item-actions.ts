@@ -1,5 +1,5 @@
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { FINISHED_STATUSES, type WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
@@ -8,7 +8,6 @@ import { isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.t
 import { TimeSlices } from '../runs/time-slices.ts';
 import { withoutSkills, workItemRowOf } from '../store/work-item-rows.ts';
 import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
-import { ENDED } from '../store/work-item-transitions.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
 import { answer, requireTexts } from './answer.ts';
 import { findLostFiles, removeEarlierWorktrees, removeWorkItemWorktree } from './worktree-removal.ts';
@@ -157,7 +156,7 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
 
   function endedItem(itemId: unknown, workspaceId: unknown): WorkItem {
     const { item } = guards.requireOwnedWorkItem(itemId, workspaceId);
-    if (!ENDED.includes(item.status)) throw new Error('只有已结束任务可以清理 Worktree');
+    if (!FINISHED_STATUSES.includes(item.status)) throw new Error('只有已结束任务可以清理 Worktree');
     return item;
   }
 

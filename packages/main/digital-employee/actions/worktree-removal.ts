@@ -132,7 +132,7 @@ async function requireCommitsOnBranches(worktree: string): Promise<void> {
 async function holdsRepositories(worktree: string): Promise<boolean> {
   const found = await findInnerRepositories(worktree);
   for (const folder of found) {
-    if (!(await hasOwnCommits(folder, '--all'))) continue;
+    if (!(await hasOwnCommits(folder))) continue;
     throw new Error(`${folder} 是子模块或单独的 Git 仓库，有未推送的提交，请先推送或移走后再清理`);
   }
   return found.length > 0;

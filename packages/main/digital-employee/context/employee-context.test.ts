@@ -200,7 +200,4 @@ test('the prompt says everything about a task, and nothing of what is absent', (
   ]);
   const stale = itemWith({ detail: { ...full.detail, fileKey: 'new' } });
   expect(prompts.buildWorkItemPrompt(stale, [])).not.toContain('反馈日志');
-
-  const reported = itemWith({ deliveryMode: 'RESEARCH', detail: { employeeContext, resultType: 'report' } });
-  expect(prompts.buildWorkItemPrompt(reported, [])).toContain(deliveryModeInstruction('AUTO'));
 });

@@ -2,11 +2,7 @@ import type { CapabilityLearning } from '@velmor/shared/digital-employee/capabil
 import type { EmployeeContextSnapshot } from '@velmor/shared/digital-employee/employee-context';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { trimmedText } from '../../core/base/json-texts.ts';
-import {
-  currentDeliveryMode,
-  deliveryModeInstruction,
-  deliveryTemplateInstructions,
-} from '../project/delivery-templates.ts';
+import { deliveryModeInstruction, deliveryTemplateInstructions } from '../project/delivery-templates.ts';
 import type { SkillSnapshots } from '../skills/skill-snapshots.ts';
 import type { EmployeeContexts } from './employee-context.ts';
 import { learningPromptBlock } from './experience-skill.ts';
@@ -24,9 +20,9 @@ interface Needs {
 const NO_STASHES =
   'git stash 的内容由用户和其他任务的 Worktree 共用，本任务不能使用该命令。需要暂时撤下改动时，请先创建临时提交，之后再撤回该提交。';
 
-/** A delivery with such commits is refused, unless the agent has made them unrecognisable, for example by a squash. */
+/** A delivery with such commits waits, unless the agent has made them unrecognisable, for example by a copy. */
 const ONLY_PUSHED =
-  '本地分支（包括目标分支）可能包含用户尚未推送的提交，不能将其合并、变基或复制到任务分支，否则这些提交会随任务公开。需要更新代码时，请先执行 git fetch，再使用 origin 上的分支。';
+  '本地分支（包括目标分支，不包括 velmor/ 开头的任务分支）可能包含用户尚未推送的提交，不能将其合并、变基或复制到任务分支，否则这些提交会随任务公开。需要更新代码时，请先执行 git fetch，再使用 origin 上的分支。';
 
 /** The agent's session refuses such an edit. */
 const ONLY_WORKTREE =
@@ -53,8 +49,8 @@ export class ExecutionPrompts {
    */
   buildWorkItemPrompt(item: WorkItem, learnings: CapabilityLearning[]): string {
     const { id, type, sourceKey, title, description, executionNumber, sourceBranch, targetBranch, reopenReason } = item;
+    const { deliveryMode: mode } = item;
     const context = this.contexts.workItemEmployeeContext(item);
-    const mode = currentDeliveryMode(item);
     const lines = [
       `你正在处理数字员工任务 ${id}。`,
       this.employeeBlock(context),

@@ -12,6 +12,7 @@ import { emptyStore } from '../testing/empty-store.ts';
 import { hostedRequests } from '../testing/hosted-requests.ts';
 import { MergeRequestFollowUp } from './merge-request-follow-up.ts';
 import { MergedRegression } from './merged-regression.ts';
+import { startOfNextExecution } from './request-events.ts';
 import { Settlement } from './settlement.ts';
 
 const SESSION = 'ses_1';
@@ -102,9 +103,8 @@ async function runningItem(title = 'A', deliveryMode?: DeliveryMode, config?: ob
     /** Opens a further execution on the same branch. */
     reopen() {
       const { worktreePath, branchName } = item();
-      store.createExecution(id, { targetBranch: 'main', worktreePath, branchName });
-      const started = { executionBranchMode: 'reuse', baseCommitSha: inWorktree('rev-parse', 'HEAD') } as const;
-      store.update(id, { detail: { ...item().detail, ...started } });
+      const detail = { executionBranchMode: 'reuse', ...startOfNextExecution(store, item()) } as const;
+      store.createExecution(id, { targetBranch: 'main', worktreePath, branchName, detail });
     },
     merge: async () => {
       for (const request of await requests.open()) await requests.merge(request);
@@ -150,33 +150,15 @@ test('a question about a report leaves the report, and a new report replaces it'
   expect(await summaryAfter('# Upgrade in short\n\nEasy.')).toBe('# Upgrade in short\n\nEasy.');
 });
 
-test('the changes that the user asks for after the report of a research task are delivered', async () => {
-  const { write, run } = await runningItem('A', 'RESEARCH');
-  expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED' });
-  expect(await run('An answer to a question')).toMatchObject({ status: 'COMPLETED' });
-  write('fix');
-  expect(await run('Done as suggested.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
-});
-
-test('without an origin, no unpushed commit holds back the changes after a report', async () => {
-  const { write, run, inWorktree } = await runningItem('A', 'RESEARCH');
-  await run('解决方案：a');
-  inWorktree('remote', 'remove', 'origin');
-  write('fix');
-  expect(await run('Done as suggested.')).toMatchObject({
-    status: 'MR_PENDING',
-    error: expect.stringContaining('origin'),
-  });
-});
-
 test.each(['RESEARCH', 'AUTO'] as const)(
-  'a report (%s) may be new files, which are delivered once the user wants them committed',
+  'a report (%s) may be new files, and only a task that is no research delivers them once they are committed',
   async (mode) => {
     const { worktree, present, run, inWorktree } = await runningItem('A', mode);
     writeFileSync(join(worktree, '报告.md'), 'a');
     writeFileSync(join(worktree, 'draft.md'), 'a');
     present('报告.md');
-    const error = '任务 Worktree 仍有未提交修改：draft.md';
+    const advice = mode === 'RESEARCH' ? '。.*将新文件交给用户，或删除这些文件' : '';
+    const error = expect.stringMatching(new RegExp(`^任务 Worktree 仍有未提交修改：draft.md${advice}$`));
     expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error });
     rmSync(join(worktree, 'draft.md'));
     expect(await run('解决方案：a')).toMatchObject({ status: 'COMPLETED', error: null });
@@ -188,7 +170,11 @@ test.each(['RESEARCH', 'AUTO'] as const)(
 
     inWorktree('add', '--all');
     inWorktree('commit', '--quiet', '--message', 'Add the report');
-    expect(await run('Committed it.')).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: expect.any(String) });
+    const isDelivered = mode !== 'RESEARCH';
+    expect(await run('Committed it.')).toMatchObject({
+      status: isDelivered ? 'REVIEW_REQUIRED' : 'BLOCKED',
+      mrUrl: isDelivered ? expect.any(String) : null,
+    });
   },
 );
 
@@ -306,27 +292,6 @@ test('a branch to which somebody else has pushed goes back to the employee', asy
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
-test('a repository that the employee has made in the worktree is not delivered without its files', async () => {
-  const { worktree, inWorktree, run, requests } = await runningItem();
-  const site = join(worktree, '网站');
-  inWorktree('init', '--quiet', site);
-  writeFileSync(join(site, 'index.html'), 'a');
-  const commit = (folder: string) => {
-    inWorktree('-C', folder, 'add', '--all');
-    const author = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com'];
-    inWorktree('-C', folder, ...author, 'commit', '--quiet', '--message', 'Add the site');
-  };
-  for (const folder of [site, worktree]) commit(folder);
-  const error = expect.stringMatching(/^网站 是单独的 Git 仓库/);
-  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
-
-  rmSync(join(site, '.git'), { recursive: true });
-  inWorktree('rm', '--quiet', '--cached', '网站');
-  commit(worktree);
-  const { branchName } = await run(SUMMARY);
-  expect(requests.git('show', `${branchName}:网站/index.html`)).toBe('a');
-});
-
 test('a commit that the employee has amended replaces the earlier one in the request', async () => {
   const { inWorktree, worktree, write, run, requests } = await runningItem();
   write('password');
@@ -343,85 +308,28 @@ test('a commit that the employee has amended replaces the earlier one in the req
   expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(theirs);
 });
 
-test('a submodule whose commit is only in the worktree is not delivered until it is pushed', async () => {
-  const { inWorktree, worktree, commit, reopen, run } = await runningItem();
-  // Some projects have always contained a repository that is no submodule, with which "git submodule" fails.
-  inWorktree('update-index', '--add', '--cacheinfo', `160000,${inWorktree('rev-parse', 'HEAD')},old`);
-  mkdirSync(join(worktree, 'old'));
-  commit('Add a link');
-  reopen();
-  const library = repositoryWithOrigin('library.test');
-  const inLibrary = (...args: string[]) => inWorktree('-C', join(worktree, 'library'), ...args);
-  // A shallow clone doesn't track other branches than the default one.
-  const add = ['submodule', '--quiet', 'add', '--depth', '1', `file://${library.bare}`, 'library'];
-  inWorktree('-c', 'protocol.file.allow=always', ...add);
-  inLibrary('-c', 'user.name=A', '-c', 'user.email=a@test', 'commit', '--quiet', '--allow-empty', '--message', 'own');
-  inWorktree('add', '--all');
-  commit('Use the library');
-  const error = expect.stringMatching(/^子模块 library 有未推送的提交/);
-  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
-
-  inLibrary('push', '--quiet', 'origin', 'HEAD:refs/heads/fix');
-  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
-});
-
 test.each([
-  ['ada/wip', ['--create', 'ada/wip']],
-  ['main', ['main']],
-])('unpushed commits of the user’s branch %s that the employee has merged are not published', async (branch, place) => {
-  const { project, inWorktree, commit, run } = await runningItem();
-  inWorktree('-C', project, 'switch', '--quiet', ...place);
+  ['merged', ['merge', '--quiet', '--no-ff', '--no-edit', 'main']],
+  ['rebased onto', ['rebase', '--quiet', 'main']],
+])('a delivery waits while the employee has %s a branch of the user with unpushed commits', async (_, step) => {
+  const { project, inWorktree, write, run, followUp, item, requests } = await runningItem();
   inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
-  commit('fix');
-  inWorktree('checkout', '--quiet', '-b', 'side');
-  commit('more');
-  inWorktree('checkout', '--quiet', '-');
-  inWorktree('merge', '--quiet', '--no-ff', 'side', branch);
-  const error = expect.stringContaining(`任务分支包含本地分支 ${branch} 未推送的提交`);
-  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
-
-  inWorktree('push', '--quiet', 'origin', branch);
-  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
-});
-
-test.each([
-  ['amended', ['commit', '--quiet', '--allow-empty', '--amend', '--message', 'Public']],
-  ['taken back', ['reset', '--quiet', '--hard', 'HEAD~1']],
-])('an unpushed commit that the user has %s since the employee merged it is not published', async (_, step) => {
-  const { project, inWorktree, commit, run } = await runningItem();
-  inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
-  const former = inWorktree('-C', project, 'rev-parse', '--short=8', 'HEAD');
-  commit('fix');
-  inWorktree('merge', '--quiet', '--no-edit', 'main');
-  inWorktree('-C', project, ...step);
-  inWorktree('-C', project, 'push', '--quiet');
-  const error = expect.stringContaining(`任务分支包含本地分支 main 未推送的提交（如 ${former}）`);
-  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
-
-  inWorktree('reset', '--quiet', '--hard', 'HEAD~1');
-  inWorktree('merge', '--quiet', '--no-edit', 'main');
-  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
-});
-
-test.each([
-  ['rebased', ['rebase', '--quiet', 'origin/main']],
-  ['picked', ['cherry-pick', 'main']],
-])('an unpushed commit of the user that the employee has %s is not published', async (name, step) => {
-  const { project, inWorktree, commit, write, run } = await runningItem();
-  vi.stubEnv('GIT_AUTHOR_DATE', '2026-01-01T00:00:00Z');
-  inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
-  vi.stubEnv('GIT_AUTHOR_DATE', undefined);
+  const commit = inWorktree('rev-parse', '--short=8', 'main');
   write('fix');
-  commit('fix');
-  if (name === 'rebased') {
-    inWorktree('merge', '--quiet', '--no-edit', 'main');
-    const tip = inWorktree('commit-tree', 'origin/main^{tree}', '-p', 'origin/main', '-m', 'Colleague');
-    inWorktree('push', '--quiet', 'origin', `${tip}:refs/heads/main`);
-    inWorktree('fetch', '--quiet');
-  }
-  inWorktree(...step, ...(name === 'picked' ? ['--allow-empty'] : []));
-  const error = expect.stringContaining('任务分支包含本地分支 main 未推送的提交');
-  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
+  inWorktree(...step);
+  const error = expect.stringContaining(`尚未推送到 origin 的提交（如 ${commit}）`);
+  expect(await run(SUMMARY)).toMatchObject({ status: 'MR_PENDING', error, mrUrl: null });
+  expect(requests.git('branch', '--format=%(refname:short)')).toBe('main');
+  inWorktree('push', '--quiet', 'origin', 'main');
+  await followUp();
+  expect(item()).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+test('an update from the target branch alone is no delivery', async () => {
+  const { inWorktree, changeTarget, run } = await runningItem('A', 'RESEARCH');
+  changeTarget('changes.txt', 'one');
+  inWorktree('pull', '--quiet', 'origin', 'main');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'COMPLETED', mrUrl: null });
 });
 
 test('a commit of a reviewer does not stop further work after a squash that has deleted the branch', async () => {
@@ -572,38 +480,6 @@ test('a delivery opens one password dialog, and a closed one gives the item back
   expect(opened()).toBe(2);
 });
 
-test.each([
-  ['after the push', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
-  ['in a commit', '不在已合并的 MR 中。请继续执行'],
-  ['before its request is known', '未提交的修改不在已合并的 MR 中：a.txt。请继续执行'],
-])('a correction that the user has made in the worktree %s is not lost with the merge', async (when, reason) => {
-  const { worktree, write, inWorktree, run, merge, followUp, item, requests } = await runningItem();
-  const correct = () => writeFileSync(join(worktree, 'a.txt'), 'corrected');
-  if (when === 'before its request is known') requests.service.state = 'forgetful';
-  write('fix');
-  const { mrUrl, latestCommitSha } = await run(SUMMARY);
-  // As a hook of the project does. Nobody misses it in the request.
-  writeFileSync(join(worktree, 'coverage.txt'), '90 %');
-  correct();
-  if (when === 'in a commit') inWorktree('commit', '--quiet', '--all', '--message', 'Correct it');
-  await merge();
-  requests.service.state = 'normal';
-  await followUp();
-  const error = expect.stringContaining(reason);
-  expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error });
-
-  rmSync(join(worktree, 'coverage.txt'));
-  if (when !== 'in a commit') inWorktree('commit', '--quiet', '--all', '--message', 'Correct it');
-  const corrected = await run(SUMMARY);
-  expect(corrected).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
-  expect([corrected.mrUrl, corrected.latestCommitSha]).not.toContain(mrUrl);
-  expect(corrected.latestCommitSha).not.toBe(latestCommitSha);
-  await merge();
-  await followUp();
-  expect(item().status).toBe('MERGED');
-  expect(requests.git('show', 'main:a.txt')).toBe('corrected');
-});
-
 test('a commit of a reviewer that the user has pulled does not stop a task after a squash', async () => {
   const { write, inWorktree, run, followUp, item, requests } = await runningItem();
   write('fix');
@@ -613,51 +489,6 @@ test('a commit of a reviewer that the user has pulled does not stop a task after
   for (const request of await requests.open()) await requests.squash(request, null);
   await followUp();
   expect(item()).toMatchObject({ status: 'MERGED', error: null, latestCommitSha });
-});
-
-test.each([
-  ['only pulled', 'MERGED'],
-  ['pulled and undone', 'BLOCKED'],
-])('a change of the target branch that the user has %s in the worktree leaves the task %s', async (how, status) => {
-  const { write, inWorktree, changeTarget, run, followUp, item, requests } = await runningItem();
-  write('fix');
-  await run(SUMMARY);
-  changeTarget('changes.txt', 'one');
-  inWorktree('pull', '--quiet', '--no-rebase', 'origin', 'main');
-  if (how === 'pulled and undone') {
-    inWorktree('rm', '--quiet', 'changes.txt');
-    inWorktree('commit', '--quiet', '--message', 'Undo it');
-  } else changeTarget('changes.txt', 'two');
-  for (const request of await requests.open()) await requests.squash(request, null);
-  await followUp();
-  expect(item()).toMatchObject({ status, mrStatus: 'merged' });
-});
-
-test('what a push changes in the worktree is no correction of the user', async () => {
-  const { project, worktree, commit, inWorktree, run, merge, followUp, item, requests } = await runningItem();
-  const library = repositoryWithOrigin('library.test');
-  inWorktree('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.bare, 'library');
-  writeFileSync(join(worktree, 'version.txt'), '1');
-  inWorktree('add', '--all');
-  commit('Use the library');
-  const hook = 'echo "$(date +%N)" > version.txt; echo >> a.txt; touch library/report.txt';
-  writeFileSync(join(project, '.git/hooks/pre-push'), `#!/bin/sh\n${hook}`, { mode: 0o755 });
-  requests.service.state = 'refusing';
-  await run(SUMMARY);
-  // The second push changes the files again, one of them after the user.
-  writeFileSync(join(worktree, 'a.txt'), 'corrected');
-  requests.service.state = 'normal';
-  await followUp();
-  const inReview = { status: 'REVIEW_REQUIRED', error: null };
-  expect(item()).toMatchObject(inReview);
-  const edited = readFileSync(join(worktree, 'a.txt'));
-  inWorktree('checkout', 'a.txt');
-  expect(await run('Because it was slow.')).toMatchObject(inReview);
-  writeFileSync(join(worktree, 'a.txt'), edited);
-  await merge();
-  await followUp();
-  const error = expect.stringContaining('不在已合并的 MR 中：a.txt。');
-  expect(item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error });
 });
 
 test('a prompt after a correction of the user leaves the record of the delivery, and a merge is still noticed', async () => {

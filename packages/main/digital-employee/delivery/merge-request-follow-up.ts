@@ -7,12 +7,11 @@ import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { type MergeRequestInfo, readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
-import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
+import { currentStateOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
+import { changeStatus, endItem } from './end-item.ts';
 import { ItemQueue } from './item-queue.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import type { Settlement } from './settlement.ts';
-import { describeCorrection } from './undelivered-work.ts';
 
 /** Each item starts several programs and requests. */
 const ITEMS_AT_ONCE = 8;
@@ -77,14 +76,11 @@ export class MergeRequestFollowUp {
       item = this.underReview(id);
       if (!item) return;
       const request = await readRequestState(mergeRequests.mergeRequestProviderFor(item), item);
-      const isInReview = item.status === 'REVIEW_REQUIRED';
-      const correction = isInReview && request?.status === 'merged' ? await describeCorrection(item, request) : '';
       const current = this.underReview(id, item);
       if (!request || !current) return;
       // What has stopped the item is still to be dealt with, whatever becomes of the request.
       if (current.status === 'BLOCKED')
         updateIfChanged(this.needs.getWorkItemStore(), current, mergeRequestFields(request));
-      else if (correction) this.giveBack(current, request, correction);
       else this.follow(current, request);
     } catch (error) {
       const current = item && this.underReview(id, item);
@@ -95,53 +91,29 @@ export class MergeRequestFollowUp {
   }
 
   private follow(item: WorkItem, request: MergeRequestInfo): void {
-    const { contexts, regression, learnings, log } = this.needs;
+    const { contexts, regression } = this.needs;
     const store = this.needs.getWorkItemStore();
     const { id, url, status } = request;
+    const fields = { ...mergeRequestFields(request), error: null };
     const isMerged = status === 'merged';
     if (!isMerged && status !== 'closed') {
-      updateIfChanged(store, item, { ...mergeRequestFields(request), error: null });
+      updateIfChanged(store, item, fields);
       return;
     }
-    const isVerified = isMerged && hasRegression(item, contexts);
-    const target = isVerified ? 'VERIFYING' : isMerged ? 'MERGED' : 'CLOSED';
-    const sessionId = actorOf(item);
-    store.transaction(() => {
-      store.update(item.id, { ...mergeRequestFields(request), error: null });
-      markDeliveryStatus(store, item.id, isVerified ? 'VERIFYING' : isMerged ? 'COMPLETED' : 'BLOCKED');
-      store.appendEvent({
-        ...subjectOf(item),
-        eventType: 'merge_request.status_synced',
-        actorType: 'integration',
-        actorId: sessionId,
-        fromStatus: item.status,
-        toStatus: target,
-        payload: { id, url, status },
-      });
-      store.setStatus(item.id, target, 'integration', sessionId, { mrStatus: status, mrId: id });
-    });
-    if (isVerified) void regression.runMergedRegression(item.id, sessionId);
-    else if (isMerged) captureLearningQuietly(learnings, log, item.id);
-  }
-
-  /** The user has corrected the work after its delivery. The correction is delivered when the item is continued. */
-  private giveBack(item: WorkItem, request: MergeRequestInfo, message: string): void {
-    const store = this.needs.getWorkItemStore();
-    const sessionId = actorOf(item);
-    store.transaction(() => {
-      store.update(item.id, { ...mergeRequestFields(request), error: message });
-      markDeliveryStatus(store, item.id, 'BLOCKED');
-      store.appendEvent({
-        ...subjectOf(item),
-        eventType: 'work_item.settlement_failed',
-        actorType: 'system',
-        actorId: sessionId,
-        fromStatus: item.status,
-        toStatus: 'BLOCKED',
-        payload: { message },
-      });
-      store.setStatus(item.id, 'BLOCKED', 'system', sessionId, { reason: 'edited_after_delivery', message });
-    });
+    const change = {
+      actorId: actorOf(item),
+      actorType: 'integration',
+      reason: { mrStatus: status, mrId: id },
+      patch: fields,
+      event: { type: 'merge_request.status_synced', payload: { id, url, status } },
+    } as const;
+    if (isMerged && hasRegression(item, contexts)) {
+      changeStatus(store, item, 'VERIFYING', { ...change, delivery: 'VERIFYING' });
+      void regression.runMergedRegression(item.id, change.actorId);
+    } else {
+      const delivery = isMerged ? 'COMPLETED' : 'BLOCKED';
+      endItem(this.needs, item, isMerged ? 'MERGED' : 'CLOSED', { ...change, delivery });
+    }
   }
 
   private recordFailure(item: WorkItem, message: string): void {

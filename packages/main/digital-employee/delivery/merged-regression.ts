@@ -7,8 +7,8 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { type RegressionConfig, regressionConfigFor } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { runMcpJob } from '../project/mcp-job.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
-import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
+import type { WorkItemPatch, WorkItemStore } from '../store/work-item-store.ts';
+import { blockItem, endItem, type StatusChange } from './end-item.ts';
 import { executionIdOf, resolveRegressionDirectory, runLocalRegression } from './regression-run.ts';
 
 interface Needs {
@@ -51,7 +51,8 @@ export class MergedRegression {
       const result = await this.runRegression(item, config, folder);
       this.recordResult(item, config, result, sessionId);
     } catch (error) {
-      this.end(item, 'failed', sessionId, { message: messageOf(error) }, { error: messageOf(error) });
+      const message = messageOf(error);
+      this.end(item, sessionId, { message }, { message }, {}, message);
     }
   }
 
@@ -87,48 +88,26 @@ export class MergedRegression {
     const { status, output } = result;
     const detail = this.current(item)?.detail;
     const regressionResult = { ...result, finishedAt: new Date().toISOString() };
-    this.end(
-      item,
-      status,
-      sessionId,
-      { command, output },
-      {
-        detail: { ...detail, regressionResult },
-        pipelineStatus: status,
-        error: status === 'passed' ? null : failureOf(result),
-      },
-      { command },
-    );
+    const patch = { detail: { ...detail, regressionResult }, pipelineStatus: status };
+    const failure = status === 'passed' ? undefined : failureOf(result);
+    this.end(item, sessionId, { command, output }, { command }, patch, failure);
   }
 
   /** Changes nothing when the item was reopened or changed in the meantime. */
   private end(
     before: WorkItem,
-    regression: RegressionResult['status'],
-    sessionId: string,
+    actorId: string,
     payload: Record<string, unknown>,
-    patch: Parameters<WorkItemStore['update']>[1],
-    reason: Record<string, unknown> = payload,
+    reason: Record<string, unknown>,
+    patch: WorkItemPatch,
+    failure?: string,
   ): void {
     if (!this.current(before)) return;
-    const { id } = before;
-    const store = this.store();
-    const target = regression === 'passed' ? 'COMPLETED' : 'BLOCKED';
-    store.transaction(() => {
-      store.update(id, patch);
-      markDeliveryStatus(store, id, target);
-      store.appendEvent({
-        ...subjectOf(before),
-        eventType: `work_item.regression_${regression}`,
-        actorType: 'system',
-        actorId: sessionId,
-        fromStatus: 'VERIFYING',
-        toStatus: target,
-        payload,
-      });
-      store.setStatus(id, target, 'system', sessionId, { regression, ...reason });
-    });
-    if (regression === 'passed') captureLearningQuietly(this.needs.learnings, this.needs.log, id);
+    const regression = failure === undefined ? 'passed' : 'failed';
+    const event = { type: `work_item.regression_${regression}`, payload };
+    const change: StatusChange = { actorId, reason: { regression, ...reason }, patch, event };
+    if (failure === undefined) endItem(this.needs, before, 'COMPLETED', { ...change, delivery: 'COMPLETED' });
+    else blockItem(this.store(), before, failure, { ...change, delivery: 'BLOCKED' });
   }
 
   /** The item, read again after a wait; undefined when this regression no longer concerns it. */

@@ -13,7 +13,7 @@ import type { RegressionConfig } from '../context/regression-config.ts';
 import { fetchBranch } from '../project/origin-branches.ts';
 import { startCommand } from '../project/project-command.ts';
 import { runGit } from '../project/run-git.ts';
-import { addWorktree, excludeFromNpmPackages } from '../project/worktree-checkout.ts';
+import { addWorktree, separateFromProject } from '../project/worktree-checkout.ts';
 
 const TIME_LIMIT_MS = 600_000;
 /** Between the request to end and the kill. */
@@ -163,7 +163,7 @@ function verificationFolder(project: string): string {
   const folder = join(own, 'verification');
   mkdirSync(folder, { recursive: true });
   if (pathInside(project, realpathSync(folder)) === null) throw new Error(outside);
-  excludeFromNpmPackages(folder);
+  separateFromProject(folder);
   return folder;
 }
 

@@ -7,7 +7,6 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
-import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { describeMergeRequest, mergeRequestTitle } from '../merge-requests/merge-request-description.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
@@ -18,29 +17,22 @@ import {
   UndeliverableError,
 } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { classifyDelivery, currentDeliveryMode } from '../project/delivery-templates.ts';
-import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
-import { fetchBranch } from '../project/origin-branches.ts';
+import { classifyDelivery } from '../project/delivery-templates.ts';
+import { findUnaskedCommit, returnToBranch } from '../project/employee-branch.ts';
+import { canonicalPath, isCommitOnHead } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
-import { ProgramFailure } from '../project/run-program.ts';
-import { findUnfinishedWork, listOfFiles } from '../project/uncommitted-work.ts';
+import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
   buildDeliveryRecord,
   collectDeliveryArtifacts,
   collectPresentedFiles,
   presentedFiles,
 } from './delivery-record.ts';
-import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
-import {
-  findLeftBranch,
-  findPrivateCommit,
-  findUnaskedCommit,
-  forgetBranches,
-  returnToBranch,
-  takeOverBranch,
-} from './employee-branch.ts';
+import { blockItem, endItem } from './end-item.ts';
+import { endWithRequest } from './end-with-request.ts';
+import { hasMerged } from './merged-commit.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
 import {
@@ -51,14 +43,9 @@ import {
   summaryDetail,
   summaryTextOf,
 } from './summary-sections.ts';
-import { describeCorrection, hasMerged } from './undelivered-work.ts';
 
 const READ_MESSAGES = 100;
 const RETRY_FAILED = 'merge_request.retry_failed';
-/** Git's exit code of "merge-tree" at a conflict. It is higher when the merge could not be tried. */
-const CONFLICT = 1;
-/** Over a slow line. */
-const FETCH_LIMIT_MS = 600_000;
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -76,6 +63,16 @@ interface Outcome {
   sessionId: string;
   summary: ParsedSummary;
   artifacts: DeliveryArtifact[];
+}
+
+/** What a run has left in its worktree. */
+interface Result {
+  item: WorkItem;
+  commit: string;
+  /** The item's base, or a state of the target branch. */
+  isUnchanged: boolean;
+  /** The files that hold back the delivery. */
+  uncommitted: string[];
 }
 
 /** This settlement changes nothing more: somebody has moved the item on, or a later one will do the work. */
@@ -140,136 +137,44 @@ export class Settlement {
     }
   }
 
-  private async settleWorktree(item: WorkItem, worktreePath: string, outcome: Outcome): Promise<void> {
-    if (!existsSync(worktreePath)) {
-      // The project may be on a drive that is not connected now.
-      if (!existsSync(item.workspacePathSnapshot ?? '')) throw new Error(`任务执行目录不存在：${worktreePath}`);
-      throw new UndeliverableError(`任务 Worktree 已被删除：${worktreePath}。请继续执行，任务会在原分支上恢复`);
-    }
-    let found = await readWorktreeStatus(worktreePath);
-    if (canonicalPath(found.topLevel) !== canonicalPath(worktreePath)) {
-      throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${found.topLevel}`);
-    }
-    if (found.branch !== item.branchName && !(await takeOverBranch(worktreePath, found.branch, item))) {
-      if (!found.clean || !(await returnToBranch(worktreePath, item))) {
-        throw new UndeliverableError(
-          `提交分支不匹配: expected=${item.branchName}, actual=${found.branch || '(empty)'}。请继续执行，由员工将本次提交（不含该分支原有的提交）移到任务分支后自动交付`,
-        );
-      }
-      found = await readWorktreeStatus(worktreePath);
-    }
-    const { commit } = found;
-    const deliveryMode = currentDeliveryMode(item);
-    const leftBranch = deliveryMode !== 'RESEARCH' && (await findLeftBranch(worktreePath));
-    if (leftBranch) {
-      throw new UndeliverableError(
-        `员工最后的提交在本地分支 ${leftBranch} 上，任务分支 ${item.branchName} 不包含该提交，因此尚未交付。请继续执行，由员工将需要的提交合并到任务分支后自动交付`,
-      );
-    }
-    await forgetBranches(worktreePath);
-    if (!commit) throw new Error('任务 Worktree 没有有效提交');
+  private async settleWorktree(item: WorkItem, worktree: string, run: Outcome): Promise<void> {
+    const misplaced =
+      missingWorktree(item, worktree) ?? (await foreignFolder(worktree)) ?? (await foreignBranch(item, worktree));
+    if (misplaced) throw new UndeliverableError(misplaced);
 
-    const { baseCommitSha: baseCommit } = item.detail;
-    const isLeftOver = commit === baseCommit && (await this.isUndelivered(item, worktreePath, commit));
-    const reportFiles = commit === baseCommit && !isLeftOver ? this.reportFiles(item) : [];
-    // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
-    const isHeldBack = !found.clean && item.status !== 'MR_PENDING';
-    const uncommitted = isHeldBack ? await findUnfinishedWork(worktreePath, reportFiles) : [];
-    const clean = uncommitted.length === 0;
-    const delivery =
-      clean && isLeftOver
-        ? ({ kind: 'CODE' } as const)
-        : classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit: commit });
-    if (delivery.kind === 'BLOCKED') {
+    const result = await readResult(this.current(item), worktree);
+    const { commit } = result;
+    const refusal = refusedResult(result);
+    if (refusal) {
       this.current(item);
       // An open request keeps its commit, whatever has stopped this run.
       const delivered = commitInRequest(this.store(), item);
-      const run = this.withoutComment(item, commit, outcome);
-      this.storeRecord(item.id, 'BLOCKED', run, delivered, (delivered && item.mrUrl) || undefined);
-      throw new UndeliverableError(clean ? delivery.message : `${delivery.message}：${listOfFiles(uncommitted)}`);
+      const outcome = this.withoutComment(item, commit, run);
+      this.storeRecord(item.id, 'BLOCKED', outcome, delivered, (delivered && item.mrUrl) || undefined);
+      throw new UndeliverableError(refusal);
     }
-    const unpushed =
-      delivery.kind === 'CODE' && item.status === 'SETTLING' && (await findPrivateCommit(worktreePath, item));
-    if (unpushed) {
-      throw new UndeliverableError(
-        `任务分支包含本地分支 ${unpushed.branch} 未推送的提交（如 ${unpushed.commit.slice(0, 8)}），交付会将其公开。如果可以公开，请您先推送这些提交再继续执行；如果不可以公开，或者您已修改或撤销这些提交，请直接继续执行，由员工从任务分支中移除这些提交和其中的改动`,
-      );
-    }
-    const unasked = delivery.kind === 'CODE' && (await findUnaskedCommit(worktreePath, item));
-    if (unasked) {
-      throw new Error(
-        `任务分支包含尚未推送到 origin 的提交（如 ${unasked.slice(0, 8)}），交付会将其公开。如果可以公开，请先推送这些提交，之后会自动交付；如果不可以公开，请让员工将任务分支变基到 origin 上的分支`,
-      );
-    }
-    if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);
-    else if (item.status === 'SETTLING') this.completeReport(item, outcome);
+    if (!result.isUnchanged) await this.deliverCommit(item, worktree, commit, run);
+    else if (item.status === 'SETTLING') this.completeReport(item, run);
     else throw new UndeliverableError(`任务分支 ${item.branchName} 已不包含待交付的提交`);
   }
 
-  /**
-   * The files that a run without commits has presented. They are its report, and stay new files of its worktree. Beside
-   * commits they may belong into the merge request, and hold it back.
-   */
-  private reportFiles(item: WorkItem): string[] {
-    const { deliveryMode, detail } = this.current(item);
-    return deliveryMode === 'CODE' ? [] : presentedFiles(detail);
-  }
-
-  /**
-   * Whether a branch that was taken over from an earlier run still has work that its target lacks. The request of that run
-   * may have been closed, and then the employee has nothing to add.
-   */
-  private async isUndelivered(item: WorkItem, worktree: string, commit: string): Promise<boolean> {
-    const { deliveryMode, targetBranch, latestCommitSha, detail } = item;
-    if (detail.executionBranchMode !== 'reuse' || deliveryMode === 'RESEARCH' || !targetBranch) return false;
-    // This run has already begun to deliver it.
-    if (latestCommitSha === commit) return true;
-    const target = `refs/remotes/origin/${targetBranch}`;
-    await fetchBranch(worktree, targetBranch, target, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
-    try {
-      const merged = await runGit(worktree, ['merge-tree', '--write-tree', target, commit]);
-      return merged !== (await runGit(worktree, ['rev-parse', `${target}^{tree}`]));
-    } catch (error) {
-      // At a conflict, git does not tell what the target lacks.
-      const isConflict = error instanceof ProgramFailure && error.exitCode === CONFLICT;
-      return isConflict && !this.wasMerged(item, commit);
-    }
-  }
-
-  /** Whether an earlier run has ended with this commit in a merged request. */
-  private wasMerged({ id }: WorkItem, commit: string): boolean {
-    const executions = this.store().listExecutions(id);
-    return executions.some(({ latestCommitSha, mrStatus }) => latestCommitSha === commit && mrStatus === 'merged');
-  }
-
   private completeReport(item: WorkItem, run: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
-    const { learnings, log } = this.needs;
     const store = this.store();
-    const { status, deliveryMode, detail: settled } = this.current(item);
+    const { deliveryMode, detail: settled } = this.current(item);
     const { resultType, assistantSummary } = item.detail;
     // The user only asked about the report since then: the report stays. Outside a worktree, files may have changed too.
     const isComment = !mode.executionMode && resultType === 'report' && isCommentOn(assistantSummary, run.summary.raw);
     const outcome = isComment ? { ...run, summary: storedSummary(item.detail) } : run;
-    store.transaction(() => {
-      store.update(item.id, { detail: { ...settled, assistantSummary: outcome.summary.raw ?? null } });
-      this.storeRecord(item.id, 'COMPLETED', outcome);
-      const { detail } = this.current(item);
-      store.update(item.id, { detail: { ...detail, resultType: 'report' }, error: null });
-      if (!mode.executionMode) {
-        store.appendEvent({
-          ...subjectOf(item),
-          eventType: 'work_item.report_completed',
-          actorType: 'system',
-          actorId: outcome.sessionId,
-          fromStatus: status,
-          toStatus: 'COMPLETED',
-          payload: { deliveryMode },
-        });
-      }
-      const payload = { deliveryMode, resultType: 'report', ...mode };
-      store.setStatus(item.id, 'COMPLETED', 'system', outcome.sessionId, payload);
+    store.update(item.id, { detail: { ...settled, assistantSummary: outcome.summary.raw ?? null } });
+    this.storeRecord(item.id, 'COMPLETED', outcome);
+    const current = this.current(item);
+    const event = { type: 'work_item.report_completed', payload: { deliveryMode } };
+    endItem(this.needs, current, 'COMPLETED', {
+      actorId: outcome.sessionId,
+      reason: { deliveryMode, resultType: 'report', ...mode },
+      patch: { detail: { ...current.detail, resultType: 'report' } },
+      ...(!mode.executionMode && { event }),
     });
-    captureLearningQuietly(learnings, log, item.id);
   }
 
   private async deliverCommit(item: WorkItem, worktreePath: string, commit: string, run: Outcome): Promise<void> {
@@ -280,23 +185,18 @@ export class Settlement {
     if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
     const { status } = this.current(item);
     store.transaction(() => {
-      const deliveryMode = currentDeliveryMode(item);
       // While a request is tried again, the reason of the last failure stays readable.
-      store.update(item.id, { latestCommitSha: commit, deliveryMode, ...(status === 'SETTLING' && { error: null }) });
+      store.update(item.id, { latestCommitSha: commit, ...(status === 'SETTLING' && { error: null }) });
       store.setStatus(item.id, 'MR_PENDING', 'system', outcome.sessionId, { reason: 'commit verified', commit });
       this.storeRecord(item.id, 'INCOMPLETE', outcome, commit);
     });
 
+    const unasked = await unpublishedHistory(item, worktreePath);
+    if (unasked) throw new Error(unasked);
     const pending = this.current(item);
     const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
     const { existing, former } = await this.findRequest(provider, pending, commit, requestCommit);
-    const correction = existing?.status === 'merged' ? await describeCorrection(pending, existing) : '';
     this.current(item);
-    if (existing && correction) {
-      // The user has corrected the work before the item could follow the request.
-      store.update(item.id, mergeRequestFields(existing));
-      throw new UndeliverableError(correction);
-    }
     if (existing?.status === 'merged' || existing?.status === 'closed') {
       this.endWithRequest(item, existing, outcome, commit);
       return;
@@ -353,38 +253,19 @@ export class Settlement {
     }
     if (found?.status !== 'merged') return { existing: found };
     // It may have been merged while a follow-up prompt was still producing this commit, or a moment before the push.
-    if (await hasMerged(found, item, commit, { earlier: requestCommit })) return { existing: found };
+    if (await hasMerged(found, item, commit)) return { existing: found };
     return { existing: null, former: found };
   }
 
   /** The request was merged or closed before the item could follow it. */
   private endWithRequest(item: WorkItem, request: MergeRequestInfo, outcome: Outcome, commit: string): void {
-    const { contexts, regression, learnings, log } = this.needs;
-    const { sessionId } = outcome;
-    const store = this.store();
     const { id, url, status } = request;
-    const isMerged = status === 'merged';
-    const target = isMerged ? 'MERGED' : 'CLOSED';
-    const isVerified = isMerged && hasRegression(this.current(item), contexts);
-    store.transaction(() => {
-      store.update(item.id, { ...mergeRequestFields(request), error: null });
-      this.storeRecord(item.id, isMerged ? 'COMPLETED' : 'BLOCKED', outcome, commit, url);
-      store.appendEvent({
-        ...subjectOf(item),
-        eventType: 'merge_request.terminal',
-        actorType: 'integration',
-        actorId: sessionId,
-        fromStatus: 'MR_PENDING',
-        toStatus: target,
-        payload: { id, url, status },
-      });
-      store.setStatus(item.id, target, 'integration', sessionId, { mrId: id, mrUrl: url, mrStatus: status });
-      if (!isVerified) return;
-      markDeliveryStatus(store, item.id, 'VERIFYING');
-      store.setStatus(item.id, 'VERIFYING', 'system', sessionId, { reason: 'terminal_mr_regression' });
+    this.storeRecord(item.id, status === 'merged' ? 'COMPLETED' : 'BLOCKED', outcome, commit, url);
+    void endWithRequest(this.needs, this.current(item), request, {
+      actorId: outcome.sessionId,
+      reason: { mrId: id, mrUrl: url, mrStatus: status },
+      event: { type: 'merge_request.terminal', payload: { id, url, status, commit } },
     });
-    if (isVerified) void regression.runMergedRegression(item.id, sessionId);
-    else if (isMerged) captureLearningQuietly(learnings, log, item.id);
   }
 
   private storeRecord(id: string, status: DeliveryStatus, outcome: Outcome, commit?: string, mrUrl?: string): void {
@@ -420,23 +301,24 @@ export class Settlement {
     const isPending = item.status === 'MR_PENDING' && !isRefusedAgain && !(error instanceof UndeliverableError);
     const message = isRefusedAgain ? `${refusal.advice}：\n${refusal.message}` : messageOf(error);
     const payload = { message, ...(refusal && { refused: true }) };
-    const eventType = isPending ? RETRY_FAILED : 'work_item.settlement_failed';
-    store.transaction(() => {
-      store.update(item.id, { error: message });
-      // A request is tried every few seconds; the same reason again tells nothing.
-      if (!isPending || lastFailure?.message !== message || lastFailure.refused !== payload.refused) {
-        store.appendEvent({
-          ...subjectOf(item),
-          eventType,
-          actorType: 'system',
-          actorId: sessionId,
-          fromStatus: isPending ? item.status : before.status,
-          toStatus: isPending ? item.status : 'BLOCKED',
-          payload,
-        });
-      }
-      if (isPending) return;
-      store.setStatus(item.id, 'BLOCKED', 'system', sessionId, { reason: 'settlement_failed', message });
+    if (!isPending) {
+      const event = { type: 'work_item.settlement_failed', payload };
+      blockItem(store, before, message, {
+        actorId: sessionId,
+        reason: { reason: 'settlement_failed', message },
+        event,
+      });
+      return;
+    }
+    store.update(item.id, { error: message });
+    // A request is tried every few seconds; the same reason again tells nothing.
+    if (lastFailure?.message === message && lastFailure.refused === payload.refused) return;
+    store.appendEvent({
+      ...currentStateOf(item),
+      eventType: RETRY_FAILED,
+      actorType: 'system',
+      actorId: sessionId,
+      payload,
     });
   }
 
@@ -451,4 +333,61 @@ function isSettling({ status }: WorkItem): boolean {
 
 function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
+}
+
+function missingWorktree({ workspacePathSnapshot }: WorkItem, worktree: string): string | undefined {
+  if (existsSync(worktree)) return undefined;
+  // The project may be on a drive that is not connected now. Then the delivery waits.
+  if (!existsSync(workspacePathSnapshot ?? '')) throw new Error(`任务执行目录不存在：${worktree}`);
+  return `任务 Worktree 已被删除：${worktree}。请继续执行，任务会在原分支上恢复`;
+}
+
+async function foreignFolder(worktree: string): Promise<string | undefined> {
+  const topLevel = await runGit(worktree, ['rev-parse', '--show-toplevel']);
+  if (canonicalPath(topLevel) === canonicalPath(worktree)) return undefined;
+  return `Worktree 路径不匹配: expected=${worktree}, actual=${topLevel}`;
+}
+
+/** A copy of the commits, because those of the user would come with a merge. */
+async function foreignBranch(item: WorkItem, worktree: string): Promise<string | undefined> {
+  const branch = await runGit(worktree, ['branch', '--show-current']);
+  if (branch === item.branchName || (await returnToBranch(worktree, branch, item))) return undefined;
+  return `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工用 git cherry-pick 将本次提交（不含该分支原有的提交）复制到任务分支后自动交付`;
+}
+
+/** What the run has left breaks a rule of the task's delivery mode. */
+function refusedResult({ item, commit, isUnchanged, uncommitted }: Result): string | undefined {
+  const { deliveryMode, branchName, detail } = item;
+  const { baseCommitSha: baseCommit } = detail;
+  const currentCommit = isUnchanged && baseCommit ? baseCommit : commit;
+  const clean = uncommitted.length === 0;
+  const result = classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit });
+  if (result.kind !== 'BLOCKED') return undefined;
+  const isResearch = deliveryMode === 'RESEARCH';
+  if (!clean) {
+    const advice = '。调研任务不提交文件：请用 velmor-artifacts_present_files 将新文件交给用户，或删除这些文件';
+    return `${result.message}：${listOfFiles(uncommitted)}${isResearch ? advice : ''}`;
+  }
+  if (!isResearch || !baseCommit) return result.message;
+  return `${result.message}。提交 ${commit.slice(0, 8)} 保留在本地分支 ${branchName} 上。如需交付，请新建“代码交付”任务，并在描述中写明该分支`;
+}
+
+/** The delivery waits until the user has pushed the commits, or the employee has removed them. */
+async function unpublishedHistory(item: WorkItem, worktree: string): Promise<string | undefined> {
+  const commit = await findUnaskedCommit(worktree, item);
+  if (!commit) return undefined;
+  return `任务分支包含尚未推送到 origin 的提交（如 ${commit.slice(0, 8)}），交付会将其公开。如果可以公开，请先推送这些提交，之后会自动交付；如果不可以公开，请让员工将任务分支变基到 origin 上的分支`;
+}
+
+async function readResult(item: WorkItem, worktree: string): Promise<Result> {
+  const { status, deliveryMode, mrUrl, targetBranch, detail } = item;
+  const commit = await runGit(worktree, ['rev-parse', 'HEAD']);
+  // The employee may only have updated its branch. Later, the request tells whether its work was merged.
+  const isUpdate = () => isCommitOnHead(worktree, commit, `refs/remotes/origin/${targetBranch}`);
+  const isUnchanged = commit === detail.baseCommitSha || (status === 'SETTLING' && !mrUrl && (await isUpdate()));
+  // Without commits, presented files are the report, and stay new files. Beside commits they may belong to the request.
+  const report = isUnchanged && deliveryMode !== 'CODE' ? presentedFiles(detail) : [];
+  // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
+  const uncommitted = status === 'SETTLING' ? await findUncommittedWork(worktree, report) : [];
+  return { item, commit, isUnchanged, uncommitted };
 }

@@ -1,13 +1,9 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
-import { findChangedLinks, hasOwnCommits, type RepositoryLink } from '../project/inner-repositories.ts';
 import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure, runProgram } from '../project/run-program.ts';
-import { recordChangesOf } from '../project/uncommitted-work.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
@@ -76,14 +72,8 @@ export class GitMergeRequests implements MergeRequestProvider {
     const ref = `refs/heads/${branchName}`;
     const push = async (...options: string[]) => {
       const args = [...options, '--set-upstream', 'origin', `${ref}:${ref}`];
-      await recordChangesOf(worktree, () => this.logins.push(item, worktree, args, PUSH_LIMIT_MS)).catch((error) =>
-        Promise.reject(refusalOf(error)),
-      );
+      await this.logins.push(item, worktree, args, PUSH_LIMIT_MS).catch((error) => Promise.reject(refusalOf(error)));
     };
-    const { baseCommitSha } = item.detail;
-    const links = baseCommitSha ? await findChangedLinks(worktree, baseCommitSha) : [];
-    requireOwnFiles(links);
-    await requirePushedSubmodules(worktree, links);
     try {
       await push();
     } catch (error) {
@@ -164,33 +154,6 @@ function refusalOf(error: unknown): unknown {
   // A hook says on its standard output which of the project's checks has failed.
   const reason = [error.output, error.message].filter(Boolean).join('\n');
   return new RefusedError(reason, '推送被拒绝。请继续执行，由员工处理后自动交付');
-}
-
-/** Throws when the request would lack the files of a folder. */
-function requireOwnFiles(links: RepositoryLink[]): void {
-  const found = links.filter(({ isNew, isSubmodule }) => isNew && !isSubmodule).map(({ path }) => path);
-  if (found.length === 0) return;
-  throw new UndeliverableError(
-    `${found.join('、')} 是单独的 Git 仓库，提交中只有指向它的链接，没有其中的文件。请删除其中的 .git，用 git rm --cached 移除该链接，重新添加并提交这些文件，再继续执行`,
-  );
-}
-
-/**
- * Throws when the employee has changed a submodule to a commit that only this worktree has: after the merge, nobody could
- * check it out.
- */
-async function requirePushedSubmodules(worktree: string, links: RepositoryLink[]): Promise<void> {
-  const found: string[] = [];
-  for (const { path, commit, isSubmodule } of links) {
-    const folder = join(worktree, path);
-    if (!isSubmodule || !existsSync(join(folder, '.git'))) continue;
-    // It fails when the submodule lacks the commit, which then comes from elsewhere.
-    if (await hasOwnCommits(folder, commit).catch(() => false)) found.push(path);
-  }
-  if (found.length === 0) return;
-  throw new UndeliverableError(
-    `子模块 ${found.join('、')} 有未推送的提交，合并后其他人将无法检出。请先推送子模块的提交，再继续执行`,
-  );
 }
 
 /** The last commit of the remote branch, if the local one lacks it. Git reports this only in the user's language. */

@@ -1,5 +1,5 @@
 import type { DeliveryMode, DeliverySection } from '@velmor/shared/digital-employee/delivery';
-import type { WorkItem, WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
 
 /** What a finished run delivered. The message of a blocked one is for the user. */
 export type DeliveryClassification = { kind: 'CODE' } | { kind: 'REPORT' } | { kind: 'BLOCKED'; message: string };
@@ -67,14 +67,6 @@ const WORKSPACE_INSTRUCTIONS: Record<DeliveryMode, string> = {
 };
 const NO_COMMIT =
   '任务直接在用户的项目目录中执行，没有独立的 Worktree 和分支：修改保留在文件中即可，不要暂存或提交，不要切换分支，不要推送或创建 MR。技能中与此不同的要求不适用于本任务。';
-
-/**
- * How an item is delivered now. After the report of a research task, the user may ask in its session for the changes that
- * the report suggests.
- */
-export function currentDeliveryMode({ deliveryMode, detail }: Pick<WorkItem, 'deliveryMode' | 'detail'>): DeliveryMode {
-  return deliveryMode === 'RESEARCH' && detail.resultType === 'report' ? 'AUTO' : deliveryMode;
-}
 
 /** Judges a run by the state that it left its worktree in. */
 export function classifyDelivery({

@@ -81,6 +81,13 @@ test('a run leaves the checkout of the user as it was', async () => {
   expect(excluded.match(/velmor\/worktrees/g)).toHaveLength(1);
 });
 
+test('ESLint looks for no configuration above the worktrees, where the project has the same plugins', async () => {
+  const repo = repository();
+  const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect(JSON.parse(readFileSync(join(path, '../.eslintrc.json'), 'utf8'))).toEqual({ root: true });
+  expect(git(repo, 'status', '--porcelain')).toBe('');
+});
+
 test('the npm package of a project does not contain the work of its employees', async () => {
   const repo = repository();
   writeFileSync(join(repo, 'package.json'), '{ "name": "project", "version": "1.0.0" }');
@@ -99,7 +106,8 @@ test('a worktree that was deleted by hand comes back on its branch, and those of
 
   rmSync(first.path, { recursive: true });
   expect(await createWorkItemWorktree(repo, 'a1', 'BUG-1', { sourceBranch: 'gone' })).toEqual({
-    ...first,
+    path: first.path,
+    branch: first.branch,
     sourceBranch: 'gone',
   });
   expect(git(first.path, 'rev-parse', 'HEAD')).toBe(head);
@@ -186,13 +194,12 @@ test('only what somebody has changed makes a worktree unclean', async () => {
   git(repo, 'commit', '--quiet', '-m', 'Add rules for files');
   git(repo, 'config', 'filter.pointer.clean', 'sha256sum');
   git(repo, 'config', 'filter.pointer.smudge', 'cat');
-  writeFileSync(join(repo, '.git/hooks/post-checkout'), '#!/bin/sh\necho > made-by-hook', { mode: 0o755 });
 
   const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
-  const files = ['old.cs', 'old.bin', 'made-by-hook', 'first'].map((name) => join(path, name));
+  const files = ['old.cs', 'old.bin', 'first'].map((name) => join(path, name));
   // Git looks into a file only when its time has changed.
   for (const file of files) utimesSync(file, 1, 1);
-  expect(git(path, 'status', '--porcelain').split('\n')).toHaveLength(3);
+  expect(git(path, 'status', '--porcelain').split('\n')).toHaveLength(2);
   const isClean = async () => (await readWorktreeStatus(path)).clean;
   expect(await isClean()).toBe(true);
   for (const file of files) {
@@ -200,7 +207,7 @@ test('only what somebody has changed makes a worktree unclean', async () => {
     appendFileSync(file, 'more\r\n');
     expect(await isClean()).toBe(false);
     rmSync(file);
-    expect(await isClean()).toBe(file.endsWith('made-by-hook'));
+    expect(await isClean()).toBe(false);
     writeFileSync(file, before);
     expect(await isClean()).toBe(true);
   }

@@ -5,10 +5,17 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
-import { fetchBranch, findDefaultBranch, isGoneFromOrigin, recordedDefaultBranch } from './origin-branches.ts';
+import { recordUserBranches } from './employee-branch.ts';
+import {
+  fetchBranch,
+  findDefaultBranch,
+  hasOrigin,
+  isGoneFromOrigin,
+  recordedDefaultBranch,
+} from './origin-branches.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
-import { hasUncommittedWork, recordFirstChanges } from './uncommitted-work.ts';
-import { addWorktree, excludeFromNpmPackages, isEmpty, lacksIndex } from './worktree-checkout.ts';
+import { hasUncommittedWork } from './uncommitted-work.ts';
+import { addWorktree, isEmpty, lacksIndex, separateFromProject } from './worktree-checkout.ts';
 
 const MAX_SLUG_LENGTH = 64;
 /** A checkout of a large project, with the project's own hooks, may take long. This is the longest that a timer can wait. */
@@ -30,14 +37,37 @@ export interface BranchList {
   branches: string[];
 }
 
-export interface WorktreeOptions {
-  executionNumber?: number | null;
+export interface StartOptions {
   sourceBranch?: string | null;
-  /** Nothing of the work will be pushed: without a source branch, it starts from whatever the user has checked out. */
+  /**
+   * Nothing of the work will be pushed: there is nothing to ask, and without a source branch, it starts from whatever the
+   * user has checked out.
+   */
   staysLocal?: boolean;
+}
+
+/** Where a new branch starts. */
+export interface BranchStart {
+  commit: string;
+  /** For the user: which commits would be published with the branch, because no branch of origin has them. May be empty. */
+  question: string;
+}
+
+export interface WorktreeOptions extends StartOptions {
+  executionNumber?: number | null;
+  /** Where the branch starts, if it is not there yet. Chosen here when it is missing. */
+  start?: BranchStart | null;
   /** These two are given to go on with the worktree of an earlier execution. */
   branchName?: string | null;
   worktreePath?: string | null;
+}
+
+export interface WorkItemWorktree {
+  path: string;
+  branch: string;
+  sourceBranch: string;
+  /** The commit from which the branch has just started. Undefined for a branch that was there before. */
+  startCommit?: string;
 }
 
 export interface WorktreeStatus {
@@ -115,59 +145,74 @@ export async function createWorkItemWorktree(
   id: string,
   sourceKey: string,
   options: WorktreeOptions = {},
-): Promise<{ path: string; branch: string; sourceBranch: string }> {
+): Promise<WorkItemWorktree> {
   await requireRepositoryRoot(repo);
   const executionNumber = options.executionNumber ?? 1;
   const branch = options.branchName?.trim() || workItemBranchName(id, sourceKey, executionNumber);
   await git(repo, 'check-ref-format', '--branch', branch);
   const path = options.worktreePath?.trim() || workItemWorktreePath(repo, id, executionNumber);
   mkdirSync(dirname(path), { recursive: true });
-  excludeFromNpmPackages(dirname(path));
+  separateFromProject(dirname(path));
   await hideWorktrees(repo);
   await clearBrokenWorktrees(repo, path, branch);
 
-  let sourceBranch = options.sourceBranch?.trim();
+  let startCommit: string | undefined;
   if (isEmpty(path)) {
     if (await hasRef(repo, LOCAL_BRANCHES + branch)) {
       await addWorktree(repo, path, [path, branch], LIMITS);
     } else {
-      sourceBranch ||= (await listGitBranches(repo)).defaultBranch;
       // A project that was cloned anew has the work of its employees only on their pushed branches.
-      let source = ORIGIN_BRANCHES + branch;
-      if (!(await hasRef(repo, source))) {
-        source = options.staysLocal && !sourceBranch ? 'HEAD' : await sourceRef(repo, sourceBranch);
-      }
+      const pushed = ORIGIN_BRANCHES + branch;
+      const isPushed = await hasRef(repo, pushed);
+      if (!isPushed) startCommit = (options.start ?? (await findStart(repo, options))).commit;
       try {
         // Tracking the source, a plain "git push" of the agent could go straight to it.
-        await addWorktree(repo, path, ['--no-track', '-b', branch, path, source], LIMITS);
+        await addWorktree(repo, path, ['--no-track', '-b', branch, path, startCommit ?? pushed], LIMITS);
       } catch (error) {
         // Git keeps the new branch, and the next start would take it for one with work.
         await git(repo, 'branch', '--delete', '--force', branch).catch(() => {});
         throw error;
       }
     }
-    await recordFirstChanges(path);
+    await recordUserBranches(path);
   }
   if (!existsSync(path)) throw new Error(`Git Worktree 创建失败: ${path}`);
-  return { path, branch, sourceBranch: sourceBranch || (await listGitBranches(repo)).defaultBranch };
+  const sourceBranch = options.sourceBranch?.trim() || (await listGitBranches(repo)).defaultBranch;
+  return { path, branch, sourceBranch, startCommit };
 }
 
-/**
- * The question to the user before an item's branch starts from this one: which commits would be published with it, because
- * no branch of origin has them. Empty when there are none.
- * @param branch The item's branch. If it is there already, it doesn't start again.
- */
-export async function questionAboutUnpushed(
+/** Chooses the commit from which a branch will start. Null when the branch is there already. */
+export async function chooseStart(
   repo: string,
-  sourceBranch: string,
-  branch?: string | null,
-): Promise<string> {
-  if (!(await hasOrigin(repo)) || (branch && (await hasBranch(repo, branch)))) return '';
-  const source = sourceBranch || (await listGitBranches(repo)).defaultBranch;
-  const local = LOCAL_BRANCHES + source;
-  if (!(await hasRef(repo, local))) return '';
+  branch: string | null,
+  options: StartOptions,
+): Promise<BranchStart | null> {
+  const isThere = async () => (await hasRef(repo, LOCAL_BRANCHES + branch)) || hasRef(repo, ORIGIN_BRANCHES + branch);
+  return branch && (await isThere()) ? null : findStart(repo, options);
+}
+
+/** The newest state of the source branch: that of origin, unless the local branch has commits of its own. */
+async function findStart(repo: string, { sourceBranch, staysLocal }: StartOptions): Promise<BranchStart> {
+  const source = sourceBranch?.trim() || (await listGitBranches(repo)).defaultBranch;
+  if (!source && staysLocal) return { commit: await git(repo, 'rev-parse', 'HEAD'), question: '' };
+  if (!source) throw new Error('无法确定检出源分支。请先切换到一个分支；项目有远程仓库时，请先将主分支推送到 origin');
+  await git(repo, 'check-ref-format', '--branch', source);
+  // Full names, because a tag may have the branch's name too.
+  const local = await commitOf(repo, LOCAL_BRANCHES + source);
+  const hostedRef = ORIGIN_BRANCHES + source;
+  // Without a connection, the work starts from what is here. The user's own branch is never moved.
+  await fetchBranch(repo, source, hostedRef, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
+  const hosted = await commitOf(repo, hostedRef);
+  if (hosted && (!local || (await isCommitOnHead(repo, local, hosted)))) return { commit: hosted, question: '' };
+  if (local) return { commit: local, question: staysLocal ? '' : await questionAboutUnpushed(repo, source, local) };
+  const hasCommits = await commitOf(repo, 'HEAD');
+  throw new Error(`检出源分支不存在：${source}${hasCommits ? '' : '。仓库还没有提交，请先创建一个提交'}`);
+}
+
+async function questionAboutUnpushed(repo: string, source: string, commit: string): Promise<string> {
+  if (!(await hasOrigin(repo))) return '';
   const format = ['--no-show-signature', '--encoding=UTF-8', '--format=%h %s'];
-  const log = await git(repo, 'log', ...format, local, '--not', '--remotes=origin', '--');
+  const log = await git(repo, 'log', ...format, commit, '--not', '--remotes=origin', '--');
   if (!log) return '';
   const commits = log.split('\n');
   const more = commits.length - MAX_NAMED_COMMITS;
@@ -271,28 +316,6 @@ async function defaultBranchOf(repo: string): Promise<string> {
   return (await hasOrigin(repo)) ? findDefaultBranch(repo) : git(repo, 'branch', '--show-current');
 }
 
-export function hasOrigin(repo: string): Promise<boolean> {
-  return succeeds(git(repo, 'remote', 'get-url', 'origin'));
-}
-
-/**
- * The newest state of a branch: that of origin, unless the local branch has commits of its own. As a full name, because a
- * tag may have the branch's name too.
- */
-async function sourceRef(repo: string, name: string): Promise<string> {
-  if (!name) throw new Error('无法确定检出源分支。请先切换到一个分支；项目有远程仓库时，请先将主分支推送到 origin');
-  await git(repo, 'check-ref-format', '--branch', name);
-  const hosted = ORIGIN_BRANCHES + name;
-  // Before the fetch: the user has not been asked about what they commit meanwhile, and it would be published with the work.
-  const local = await git(repo, 'rev-parse', '--verify', '--quiet', LOCAL_BRANCHES + name).catch(() => '');
-  // Without a connection, the work starts from what is here. The user's own branch is never moved.
-  await fetchBranch(repo, name, hosted, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
-  if ((await hasRef(repo, hosted)) && (!local || (await isCommitOnHead(repo, local, hosted)))) return hosted;
-  if (local) return local;
-  const hasCommits = await succeeds(git(repo, 'rev-parse', '--verify', '--quiet', 'HEAD'));
-  throw new Error(`检出源分支不存在：${name}${hasCommits ? '' : '。仓库还没有提交，请先创建一个提交'}`);
-}
-
 /**
  * Keeps worktrees out of the user's `git status`, from which "git add ." would commit them as repositories of their own.
  * The list is the repository's, but no file of the project.
@@ -325,8 +348,9 @@ async function clearBrokenWorktrees(repo: string, wanted: string, branch: string
   }
 }
 
-async function hasBranch(repo: string, branch: string): Promise<boolean> {
-  return (await hasRef(repo, LOCAL_BRANCHES + branch)) || hasRef(repo, ORIGIN_BRANCHES + branch);
+/** Empty when there is no such ref. */
+function commitOf(repo: string, ref: string): Promise<string> {
+  return git(repo, 'rev-parse', '--verify', '--quiet', ref).catch(() => '');
 }
 
 function hasRef(repo: string, ref: string): Promise<boolean> {

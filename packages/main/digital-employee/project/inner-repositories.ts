@@ -54,38 +54,11 @@ function emptyRepositoryOf(folder: string): string | undefined {
   return hasOnlySettings ? repository : undefined;
 }
 
-/**
- * Whether a repository has commits that neither its remote nor a tag has. The user may have pushed them from another clone.
- * @param revision A commit, or "--all" for those of all branches
- */
-export async function hasOwnCommits(repository: string, revision: string): Promise<boolean> {
-  const find = ['log', '--max-count=1', '--format=%H', revision, '--not', '--remotes', '--tags'];
+/** Whether a repository has commits that neither its remote nor a tag has. The user may have pushed them from another clone. */
+export async function hasOwnCommits(repository: string): Promise<boolean> {
+  const find = ['log', '--max-count=1', '--format=%H', '--all', '--not', '--remotes', '--tags'];
   const findsOne = async () => (await runGit(repository, find)) !== '';
   if (!(await findsOne())) return false;
   await runGit(repository, FETCH_ALL, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => '');
   return findsOne();
-}
-
-/** A folder of which a commit has only a link to a commit of another repository, and none of the files. */
-export interface RepositoryLink {
-  path: string;
-  commit: string;
-  isNew: boolean;
-  /** Otherwise nobody else can get its files, as after "git init" or "git clone" there. */
-  isSubmodule: boolean;
-}
-
-/** The links that were added or changed since a commit. */
-export async function findChangedLinks(repository: string, baseCommit: string): Promise<RepositoryLink[]> {
-  const options = ['--raw', '-z', '--no-abbrev', '--no-renames', '--ignore-submodules=none', '--diff-filter=AMT'];
-  const fields = (await runGit(repository, ['diff', ...options, baseCommit, 'HEAD'], LIST_LIMITS)).split('\0');
-  const links = fields.flatMap((path, index) => {
-    const [oldMode, mode, , commit = ''] = fields[index - 1]?.split(' ') ?? [];
-    return mode === LINK ? { path, commit, isNew: oldMode !== `:${LINK}` } : [];
-  });
-  if (links.length === 0) return [];
-  const paths = ['config', '--file', '.gitmodules', '-z', '--get-regexp', '^submodule\\..*\\.path$'];
-  // It fails without such a file.
-  const submodules = (await runGit(repository, paths).catch(() => '')).split('\0');
-  return links.map((link) => ({ ...link, isSubmodule: submodules.some((entry) => entry.endsWith(`\n${link.path}`)) }));
 }

@@ -8,6 +8,13 @@ const QUESTION_LIMIT_MS = 10_000;
 /** Git's exit code of "ls-remote --exit-code". It is 128 when the service cannot be reached. */
 const NO_SUCH_BRANCH = 2;
 
+export function hasOrigin(repo: string): Promise<boolean> {
+  return runGit(repo, ['remote', 'get-url', 'origin']).then(
+    () => true,
+    () => false,
+  );
+}
+
 /** The default branch of origin as the clone has recorded it. Empty in a repository that was not cloned. */
 export async function recordedDefaultBranch(repo: string): Promise<string> {
   const ref = await runGit(repo, ['symbolic-ref', HEAD]).catch(() => '');

@@ -1,14 +1,12 @@
 // Some checkouts are never clean. Git reports a file as modified although it has just written it itself, for example one
 // with CRLF that ".gitattributes" calls text, or one that should be in LFS. Whether it reports them at once depends on how
-// fast the checkout was, so a list from the beginning is not enough. Hooks of the project leave changes of their own.
+// fast the checkout was, so a list from the beginning is not enough.
 import { createHash } from 'node:crypto';
-import { createReadStream, existsSync, lstatSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { createReadStream, lstatSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
-import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { readBoardFile } from '../../browser/boards/board-file.ts';
 import { findInnerRepositories, removeEmptyRepositories } from './inner-repositories.ts';
 import { runGit } from './run-git.ts';
-import { isCompleteWorktree } from './worktree-checkout.ts';
 
 /** Filters such as that of git-lfs run for each file. */
 const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
@@ -24,12 +22,6 @@ interface Change {
   path: string;
 }
 
-/** Records what is uncommitted in a new worktree before anybody works there. */
-export async function recordFirstChanges(worktree: string): Promise<void> {
-  const found = [...(await describeChanges(worktree)).values()];
-  if (found.length > 0) writeFileSync(await recordOf(worktree), found.join('\0'));
-}
-
 /** Whether a worktree has uncommitted changes that somebody has made there. */
 export async function hasUncommittedWork(worktree: string): Promise<boolean> {
   return (await findUncommittedWork(worktree)).length > 0;
@@ -41,73 +33,14 @@ export async function hasUncommittedWork(worktree: string): Promise<boolean> {
  * @param delivered New files that do not count, because the user has them as a delivery.
  */
 export async function findUncommittedWork(worktree: string, delivered: readonly string[] = []): Promise<string[]> {
-  return findWorkIn(worktree, withoutNew(await listChanges(worktree), delivered));
-}
-
-/** The uncommitted work that holds a delivery back. What an earlier push has changed does not. */
-export async function findUnfinishedWork(worktree: string, delivered: readonly string[]): Promise<string[]> {
-  const changes = withoutNew(await listChanges(worktree), delivered);
-  return findWorkIn(worktree, await withoutPushed(worktree, changes));
-}
-
-function withoutNew(changes: Change[], paths: readonly string[]): Change[] {
-  return changes.filter(({ state, path }) => state !== NEW || !paths.includes(path));
-}
-
-async function findWorkIn(worktree: string, changes: Change[]): Promise<string[]> {
-  if (changes.length === 0) return [];
-  const first = readRecord(await recordOf(worktree));
   const work: string[] = [];
   const modified: string[] = [];
-  for (const change of changes) {
-    if (first.size > 0 && first.has((await describe(worktree, change)) ?? '')) continue;
-    if (change.state === MODIFIED) modified.push(change.path);
-    else if (change.state !== NEW || !(await isBoardOfUser(worktree, change.path))) work.push(change.path);
+  for (const { state, path } of await listChanges(worktree)) {
+    if (state === MODIFIED) modified.push(path);
+    else if (state !== NEW) work.push(path);
+    else if (!delivered.includes(path) && !(await isBoardOfUser(worktree, path))) work.push(path);
   }
   return modified.length > 0 ? [...work, ...(await findChanged(worktree, modified))] : work;
-}
-
-/**
- * The files of the last commit that the user has edited since. New files are not among them, nor what a push has changed,
- * because hooks of the project leave both behind. Empty for a worktree that was deleted.
- */
-export async function findEditedFiles(worktree: string | null): Promise<string[]> {
-  if (!worktree || !isCompleteWorktree(worktree)) return [];
-  const edits = await listStatus(worktree, '--untracked-files=no', '--ignore-submodules=untracked');
-  return findWorkIn(worktree, await withoutPushed(worktree, edits));
-}
-
-/** Records what a push changes in the worktree, because it runs hooks of the project. */
-export async function recordChangesOf(worktree: string, push: () => Promise<void>): Promise<void> {
-  const before = await describeChanges(worktree);
-  try {
-    await push();
-  } finally {
-    const file = await pushRecordOf(worktree);
-    const earlier = readRecord(file);
-    // What the user had edited before stays the user's, even when a hook then formats the file.
-    const isByPush = (path: string) => !before.has(path) || earlier.has(before.get(path) ?? '');
-    const found = [...(await describeChanges(worktree))].flatMap(([path, change]) => (isByPush(path) ? change : []));
-    if (found.length > 0 || earlier.size > 0) writeFileSync(file, found.join('\0'));
-  }
-}
-
-async function withoutPushed(worktree: string, changes: Change[]): Promise<Change[]> {
-  const pushed = readRecord(await pushRecordOf(worktree));
-  if (pushed.size === 0) return changes;
-  const others: Change[] = [];
-  for (const change of changes) if (!pushed.has((await describe(worktree, change)) ?? '')) others.push(change);
-  return others;
-}
-
-/** By the paths. */
-async function describeChanges(worktree: string): Promise<Map<string, string>> {
-  const found = new Map<string, string>();
-  for (const change of await listChanges(worktree)) {
-    const description = await describe(worktree, change);
-    if (description) found.set(change.path, description);
-  }
-  return found;
 }
 
 /** For a message. The employee and the user need no more names to find out what was left. */
@@ -181,7 +114,8 @@ async function listStatus(worktree: string, ...options: string[]): Promise<Chang
 
 /** The files that are not what git writes when it checks them out, which it does here into a folder beside its index. */
 async function findChanged(worktree: string, paths: string[]): Promise<string[]> {
-  const copies = mkdtempSync(await gitPath(worktree, 'velmor-checkout-'));
+  const place = await runGit(worktree, ['rev-parse', '--git-path', 'velmor-checkout-']);
+  const copies = mkdtempSync(resolve(worktree, place));
   try {
     const checkout = ['checkout-index', '--quiet', '-z', '--stdin', `--prefix=${copies}/`];
     // A file that cannot be checked out has no copy, and counts as changed.
@@ -197,20 +131,6 @@ async function findChanged(worktree: string, paths: string[]): Promise<string[]>
   }
 }
 
-/** Null for a folder that is no submodule, in which anything may have changed. */
-async function describe(worktree: string, { state, path }: Change): Promise<string | null> {
-  const file = join(worktree, path);
-  const content = (await contentOf(file)) ?? (await contentOfSubmodule(file));
-  return content && `${state} ${path} ${content}`;
-}
-
-async function contentOfSubmodule(folder: string): Promise<string | null> {
-  if (!existsSync(join(folder, '.git'))) return null;
-  const changes = [...(await describeChanges(folder)).values()].join('\0');
-  const commit = await runGit(folder, ['rev-parse', 'HEAD']);
-  return `submodule ${commit} ${createHash('sha256').update(changes).digest('hex')}`;
-}
-
 /** Tells two versions of a file apart. Null for a folder. */
 async function contentOf(file: string): Promise<string | null> {
   const found = lstatSync(file, { throwIfNoEntry: false });
@@ -220,21 +140,4 @@ async function contentOf(file: string): Promise<string | null> {
   const hash = createHash('sha256');
   for await (const chunk of createReadStream(file)) hash.update(chunk);
   return `${found.mode & 0o100 ? 'program' : 'file'} ${hash.digest('hex')}`;
-}
-
-function recordOf(worktree: string): Promise<string> {
-  return gitPath(worktree, 'velmor-first-changes');
-}
-
-function pushRecordOf(worktree: string): Promise<string> {
-  return gitPath(worktree, 'velmor-changes-by-push');
-}
-
-function readRecord(file: string): Set<string> {
-  return new Set(readIfPresent(file)?.toString().split('\0').filter(Boolean));
-}
-
-/** A place in git's folder of this worktree, which is deleted with it. */
-async function gitPath(worktree: string, name: string): Promise<string> {
-  return resolve(worktree, await runGit(worktree, ['rev-parse', '--git-path', name]));
 }

@@ -29,11 +29,13 @@ export function isCompleteWorktree(folder: string): boolean {
 }
 
 /**
- * Keeps a folder with worktrees out of the npm packages of the project. "npm publish" does not read the repository's own
- * list of ignored files. A ".gitignore" here would also hide all files from tools that run inside a worktree.
+ * Keeps a folder with worktrees apart from the project around it. "npm publish" does not read the repository's own list of
+ * ignored files, and a ".gitignore" here would also hide all files from tools that run inside a worktree. ESLint reads the
+ * configurations of all folders above a file, and refuses plugins that it finds both in the project and in a worktree.
  */
-export function excludeFromNpmPackages(folder: string): void {
+export function separateFromProject(folder: string): void {
   writeFileSync(join(folder, '.npmignore'), '*\n');
+  writeFileSync(join(folder, '.eslintrc.json'), '{"root": true}\n');
 }
 
 /** Whether a checkout was cut off. */

@@ -3,7 +3,6 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { hasUndeliveredWork } from '../delivery/undelivered-work.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -46,7 +45,7 @@ export class WorkItemContinuation {
     startingWorkItems.add(id);
     try {
       const prepared = preparation.ensureEmployeeContext(item, allowed);
-      return (await this.retryRegression(prepared)) ?? (await this.resume(prepared));
+      return (await this.retryRegression(prepared)) ?? (await this.resume(prepared, allowed));
     } catch (error) {
       preparation.recordError(item, error);
       throw error;
@@ -62,28 +61,22 @@ export class WorkItemContinuation {
     return status === 'BLOCKED';
   }
 
-  /**
-   * Runs the regression again when the item's merge request was merged. Null when the employee has to go on: the request is
-   * still open, there is none, it lacks some of the work, or only the end of a run can end the item.
-   */
+  /** Runs the regression again when the item's merge request was merged. Null when the employee has to go on. */
   private async retryRegression(blocked: WorkItem): Promise<RestartedRegression | null> {
     const { contexts, mergeRequests, regression, preparation } = this.needs;
     if (!blocked.mrUrl) return null;
     const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
-    // The follow-up of the request is about to end the item, or to block it.
+    // The follow-up of the request is about to end the item.
     if (blocked.status === 'REVIEW_REQUIRED') throw new Error('任务状态已变化，请刷新后重试');
 
     const store = this.needs.getWorkItemStore();
-    const isVerified = hasRegression(blocked, contexts) && !(await hasUndeliveredWork(store, blocked, request));
-    // A new execution would leave the work behind, unless the user chooses the same branch for it.
-    if (request.status === 'merged' && blocked.worktreePath && !isVerified) return null;
     preparation.requireUnchanged(blocked);
     // Store the state before refusing: it is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
-    if (!rootSessionId || !isVerified) throw new Error('MR 已合并，请重新开启任务');
+    if (!rootSessionId || !hasRegression(item, contexts)) throw new Error('MR 已合并，请重新开启任务');
 
     const hasFailedJob = detail.remoteRegressionJob?.status === 'failed';
     const regressionAttempt = (detail.regressionAttempt ?? 0) + (hasFailedJob ? 1 : 0);
@@ -95,7 +88,7 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
   }
 
-  private async resume(blocked: WorkItem): Promise<StartedRun> {
+  private async resume(blocked: WorkItem, allowed?: string): Promise<StartedRun> {
     const { preparation } = this.needs;
     const item = await preparation.attachFeedbackLog(blocked);
     const { id } = item;
@@ -103,7 +96,7 @@ export class WorkItemContinuation {
     const { executionMode } = item.detail;
     const isGit = executionMode ? executionMode === 'worktree' : await needsWorktree(item.workspacePathSnapshot);
     const place = isGit
-      ? await this.checkOut(item)
+      ? await this.checkOut(item, allowed)
       : { directory: item.executionWorkspaceId || item.workspacePathSnapshot, branch: null };
     const directory = requireDirectory(place.directory, '任务执行目录不存在');
     await preparation.recordPlace(item, { directory, branch: place.branch });
@@ -120,9 +113,9 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session };
   }
 
-  private async checkOut(item: WorkItem) {
+  private async checkOut(item: WorkItem, allowed?: string) {
     const expected = expectedWorktreeBinding(item);
-    const { path, branch } = await this.needs.preparation.createWorktree(item);
+    const { path, branch } = await this.needs.preparation.createWorktree(item, allowed);
     if (!isSamePath(path, expected.worktreePath)) throw new Error('WorkItem Worktree 绑定异常');
     return { directory: path, branch };
   }

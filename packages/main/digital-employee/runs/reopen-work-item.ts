@@ -1,14 +1,10 @@
 import { existsSync } from 'node:fs';
-import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
-import { findPrivateCommit } from '../delivery/employee-branch.ts';
-import { describeCorrection } from '../delivery/undelivered-work.ts';
-import { readRequestState } from '../merge-requests/merge-request-provider.ts';
-import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
+import { FINISHED_STATUSES, type WorkItem, type WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
+import { startOfNextExecution } from '../delivery/request-events.ts';
 import { requireConsent } from '../project/allowed-connections.ts';
 import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
-import { ENDED } from '../store/work-item-transitions.ts';
 import type { RunPreparation } from './run-preparation.ts';
 import type { PreparingItems, StartedRun, WorkItemStart } from './start-work-item.ts';
 
@@ -17,7 +13,6 @@ interface Needs {
   preparation: RunPreparation;
   preparing: PreparingItems;
   start: Pick<WorkItemStart, 'startWorkItemExecution'>;
-  mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
 }
 
 /** How the next execution begins. */
@@ -69,7 +64,6 @@ export class WorkItemReopening {
     const store = this.needs.getWorkItemStore();
     await preparation.installSkills(requested);
     if (isGit) await assertBranches(requested, wanted);
-    if (wanted.branchMode === 'new') await this.assertNoCorrection(requested);
 
     const { currentExecutionId } = requested;
     const previous = currentExecutionId ? store.findExecutionById(currentExecutionId) : null;
@@ -77,10 +71,10 @@ export class WorkItemReopening {
     const reused = isReused ? await reusedBranch(previous) : { branchName: null, worktreePath: null };
     const sourceBranch = (isReused && previous?.sourceBranch) || wanted.sourceBranch;
 
-    const question = isGit ? await this.questionAboutUnpushed(requested, sourceBranch, reused) : '';
+    const start = isGit ? await preparation.chooseStart(requested, sourceBranch, reused.branchName) : null;
     const item = preparation.requireUnchanged(requested);
     const employeeContext = preparation.buildContext(item, isGit, allowed);
-    requireConsent(question, allowed);
+    requireConsent(start?.question ?? '', allowed);
     store.transaction(() => {
       store.learnings.invalidateTaskLearnings(item.id);
       const { id: executionId, executionNumber } = store.createExecution(item.id, {
@@ -93,6 +87,7 @@ export class WorkItemReopening {
           employeeContext,
           memoryReferences: [],
           executionBranchMode: isReused ? 'reuse' : 'new',
+          ...(isReused && startOfNextExecution(store, item)),
           ...(previous && { previousExecutionId: previous.id }),
         },
       });
@@ -115,34 +110,13 @@ export class WorkItemReopening {
       });
     });
   }
-
-  /** What to ask before unpushed commits of the user's are published with the next branch. Empty when there are none. */
-  private async questionAboutUnpushed(item: WorkItem, sourceBranch: string, reused: Reused): Promise<string> {
-    const { branchName, worktreePath } = reused;
-    const question = await this.needs.preparation.questionAboutSource(item, sourceBranch, branchName);
-    if (question || !worktreePath) return question;
-    // The employee may have merged a branch of the user's, which has stopped its last delivery.
-    const unpushed = await findPrivateCommit(worktreePath, item);
-    return unpushed
-      ? `需要您先确认：上次分支包含本地分支 ${unpushed.branch} 未推送的提交，这些提交会随任务分支一起推送到 origin`
-      : '';
-  }
-
-  /** Throws when a new branch would leave behind a correction of the merged work. The message says how to deliver it. */
-  private async assertNoCorrection(item: WorkItem): Promise<void> {
-    if (item.mrStatus !== 'merged') return;
-    const provider = this.needs.mergeRequests.mergeRequestProviderFor(item);
-    // Without an answer of the service, git alone can tell in most cases.
-    const request = await readRequestState(provider, item).catch(() => null);
-    // A worktree that git cannot read could not be used again either.
-    const correction = await describeCorrection(item, request ?? {}).catch(() => '');
-    if (correction) throw new Error(correction);
-  }
 }
 
 /** Counts a blocked item whose merge request has ended. After a closed one, nothing else is left to the user. */
 function isEnded({ status, mrStatus }: WorkItem): boolean {
-  return ENDED.includes(status) || (status === 'BLOCKED' && (mrStatus === 'merged' || mrStatus === 'closed'));
+  return (
+    FINISHED_STATUSES.includes(status) || (status === 'BLOCKED' && (mrStatus === 'merged' || mrStatus === 'closed'))
+  );
 }
 
 function trimmed({ reason, sourceBranch, targetBranch, branchMode }: Reopening): Reopening {

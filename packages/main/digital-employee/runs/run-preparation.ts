@@ -8,17 +8,20 @@ import type { SessionApiClient } from '../../agent-server/sessions/session-api-c
 import { messageOf } from '../../core/base/error-message.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import type { ExecutionPrompts } from '../context/execution-prompt.ts';
-import { recordBranches } from '../delivery/employee-branch.ts';
+import { blockItem } from '../delivery/end-item.ts';
 import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { type AllowedConnections, connectionsOfTask } from '../project/allowed-connections.ts';
+import { type AllowedConnections, connectionsOfTask, requireConsent } from '../project/allowed-connections.ts';
 import {
   assertWorktreeBinding,
+  type BranchStart,
+  chooseStart,
   createWorkItemWorktree,
-  hasOrigin,
-  questionAboutUnpushed,
+  expectedWorktreeBinding,
   readWorktreeStatus,
+  type WorkItemWorktree,
 } from '../project/git-worktrees.ts';
+import { hasOrigin } from '../project/origin-branches.ts';
 import { isDigitalEmployeeEnabled, requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import type { EmployeeAgents } from './employee-agent.ts';
@@ -93,16 +96,16 @@ export class RunPreparation {
   }
 
   /**
-   * What to ask before the item's branch starts from this one. Empty when there is nothing to ask.
-   * @param branch The item's branch, if it may be there already.
+   * Where the item's branch will start, and what to ask the user before. Null when the branch is there already. Research
+   * publishes nothing, and asks nothing.
    */
-  async questionAboutSource(
-    { workspacePathSnapshot }: WorkItem,
-    sourceBranch: string,
-    branch?: string | null,
-  ): Promise<string> {
-    // Research is asked about too: the user may want changes after its report.
-    return workspacePathSnapshot ? questionAboutUnpushed(workspacePathSnapshot, sourceBranch, branch) : '';
+  async chooseStart(
+    item: WorkItem,
+    sourceBranch = item.sourceBranch,
+    branch: string | null = expectedWorktreeBinding(item).branchName,
+  ): Promise<BranchStart | null> {
+    const options = { sourceBranch, staysLocal: item.deliveryMode === 'RESEARCH' };
+    return chooseStart(item.workspacePathSnapshot ?? '', branch, options);
   }
 
   /**
@@ -137,17 +140,30 @@ export class RunPreparation {
     return (await this.needs.feedbackLogs.fetchFeedbackLog(item))?.item ?? item;
   }
 
-  /** Creates the worktree of the current execution, or finds it again. */
-  async createWorktree(item: WorkItem): Promise<{ path: string; branch: string; sourceBranch: string }> {
+  /**
+   * Creates the worktree of the current execution, or finds it again. With a new branch, it stores with what the delivery
+   * will be compared, and whether the user was asked about the history up to there.
+   * @param allowed The question to which the user has said yes.
+   * @param chosen Where a new branch starts, if that was chosen before.
+   */
+  async createWorktree(item: WorkItem, allowed?: string, chosen?: BranchStart | null): Promise<WorkItemWorktree> {
     const { workspacePathSnapshot, id, sourceKey, executionNumber, deliveryMode } = item;
     const { sourceBranch, branchName, worktreePath } = item;
     if (!workspacePathSnapshot) throw new Error('WorkItem 缺少可执行目录');
+    const start = chosen ?? (await this.chooseStart(item));
+    requireConsent(start?.question ?? '', allowed);
+    const startedWithoutOrigin = !(await hasOrigin(workspacePathSnapshot)) || undefined;
     const reused = item.detail.executionBranchMode === 'reuse' ? { branchName, worktreePath } : {};
-    const options = { executionNumber, sourceBranch, staysLocal: deliveryMode === 'RESEARCH', ...reused };
+    const options = { executionNumber, sourceBranch, staysLocal: deliveryMode === 'RESEARCH', start, ...reused };
     const worktree = await createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, options);
     // An execution that was opened on a detached HEAD has neither branch.
     const targetBranch = item.targetBranch || worktree.sourceBranch;
-    this.store().updateCurrentExecution(id, { sourceBranch: worktree.sourceBranch, targetBranch });
+    const store = this.store();
+    store.updateCurrentExecution(id, { sourceBranch: worktree.sourceBranch, targetBranch });
+    const { startCommit: baseCommitSha } = worktree;
+    if (baseCommitSha) {
+      store.update(id, { detail: { ...this.existing(id).detail, baseCommitSha, startedWithoutOrigin } });
+    }
     return worktree;
   }
 
@@ -155,33 +171,24 @@ export class RunPreparation {
    * Stores where the item runs. Throws when that is not the item's own worktree, and at the first run also when it is not
    * the item's own branch. A continued run may find another branch there, because only the employee can leave it.
    */
-  async recordPlace(item: WorkItem, { directory, branch }: ExecutionPlace): Promise<ExecutionPlace> {
+  async recordPlace(item: WorkItem, { directory, branch }: ExecutionPlace): Promise<void> {
     const store = this.store();
     if (branch === null) {
       const detail: WorkItemDetail = { ...this.existing(item.id).detail, executionMode: 'workspace' };
       const place = { worktreePath: null, executionWorkspaceId: directory, branchName: null };
       store.update(item.id, { ...place, detail });
-      return { directory, branch };
+      return;
     }
     const status = await readWorktreeStatus(directory);
     const expectedOn = item.rootSessionId ? null : status.branch;
     assertWorktreeBinding({ ...item, worktreePath: directory, branchName: branch }, status.topLevel, expectedOn);
-    await recordBranches(directory);
-    const isLocal = !(await hasOrigin(directory));
     const { detail } = this.existing(item.id);
-    // A continued run is still compared with the commit from which its first part started.
-    const baseCommitSha = (item.rootSessionId && detail.baseCommitSha) || status.commit;
-    const startedWithoutOrigin = (item.rootSessionId && detail.startedWithoutOrigin) || isLocal || undefined;
+    const { baseCommitSha = status.commit } = detail;
+    const place = { worktreePath: directory, executionWorkspaceId: null, branchName: branch };
     store.transaction(() => {
-      store.update(item.id, {
-        worktreePath: directory,
-        executionWorkspaceId: null,
-        branchName: branch,
-        detail: { ...detail, baseCommitSha, startedWithoutOrigin, executionMode: 'worktree' },
-      });
+      store.update(item.id, { ...place, detail: { ...detail, baseCommitSha, executionMode: 'worktree' } });
       store.updateCurrentExecution(item.id, { baseCommitSha });
     });
-    return { directory, branch };
   }
 
   prepareAgent(id: string): Promise<PreparedAgent> {
@@ -213,15 +220,11 @@ export class RunPreparation {
       await this.send(run, addition);
     } catch (error) {
       const { id, session } = run;
-      const message = messageOf(error);
       const store = this.store();
       const item = store.findById(id);
       // An item with a later status has been run in spite of the failure.
       if (item?.status === 'RUNNING' && item.rootSessionId === session.id) {
-        store.transaction(() => {
-          store.update(id, { error: message });
-          store.setStatus(id, 'BLOCKED', 'system', session.id, { phase });
-        });
+        blockItem(store, item, messageOf(error), { actorId: session.id, reason: { phase } });
       }
       throw error;
     }

@@ -320,130 +320,7 @@ test('a task under review goes on in a new session after its own was deleted, an
   expect(await at.item(id)).toMatchObject({ status: 'MERGED', error: null });
 });
 
-/** A delivered task whose file `one.txt` the user has corrected before its request was merged. */
-async function mergedWithoutCorrection() {
-  const { repository, requests } = await hostedProject();
-  const at = await employeeAtWork(repository.folder);
-  const id = await at.create();
-  at.model.reply(commit('one.txt'), SUMMARY);
-  await at.start(id);
-  const { worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
-  const file = join(worktreePath ?? '', 'one.txt');
-  const delivered = readFileSync(file);
-  writeFileSync(file, 'corrected');
-  for (const request of await requests.open()) await requests.merge(request);
-  await at.tick();
-  const { rootSessionId, mrUrl } = await at.reaches(id, 'BLOCKED');
-  return { at, id, requests, sessionId: rootSessionId ?? '', mrUrl, undo: () => writeFileSync(file, delivered) };
-}
-
-test('an employee delivers the correction that the user has made before the merge', async () => {
-  const { at, id, requests, sessionId, mrUrl } = await mergedWithoutCorrection();
-  const followUp = { workspaceId: at.workspaceId, sessionId };
-  expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject({ code: 0 });
-  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
-  // The run fails after its commit.
-  at.model.reply(bash('git commit --quiet --all --message Correct'), REFUSAL);
-  expect(await at.continue(id)).toMatchObject({ code: 0 });
-  await until('the last event of the run', async () => {
-    const { data } = await at.ask('digitalEmployee:listEvents', { workItemId: id });
-    const types = data?.items.map(({ eventType }) => eventType) ?? [];
-    return types.includes('session.error') && types.lastIndexOf('session.idle') > types.lastIndexOf('session.error');
-  });
-  expect(await at.ask('digitalEmployee:prepareSessionFollowUp', followUp)).toMatchObject({ code: 0 });
-  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
-  at.model.reply(SUMMARY);
-  expect(await at.continue(id)).toMatchObject({ code: 0 });
-  const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
-  expect(delivered.mrUrl).not.toBe(mrUrl);
-  expect(requests.git('show', `${branchName}:one.txt`)).toBe('corrected');
-});
-
-test('a merged task ends when the user has undone the correction', async () => {
-  const { at, id, undo } = await mergedWithoutCorrection();
-  undo();
-  at.model.reply('Nothing to do.');
-  expect(await at.continue(id)).toMatchObject({ code: 0 });
-  expect(await at.reaches(id, 'MERGED')).toMatchObject({ error: null, detail: { delivery: { summary: 'c' } } });
-});
-
-test.each([
-  ['undone', 'git checkout --quiet one.txt'],
-  ['deleted with the worktree', 'rm -r "$PWD"'],
-])('a merged task is not reopened on a new branch until the correction was %s', async (_, command) => {
-  const { at, id } = await mergedWithoutCorrection();
-  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
-  const reopen = () => at.ask('digitalEmployee:reopenWorkItem', reopening);
-  expect(await reopen()).toMatchObject({ msg: expect.stringMatching(/不在已合并的 MR 中：one.txt。请继续执行/) });
-  const { worktreePath, ...item } = await at.item(id);
-  expect(item).toMatchObject({ status: 'BLOCKED', executionNumber: 1 });
-  execSync(command, { cwd: worktreePath ?? '' });
-  at.model.reply(SUMMARY);
-  expect(await reopen()).toMatchObject({ code: 0 });
-  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ executionNumber: 2 });
-});
-
-test('a merged task is reopened on its last branch when the user has corrected it since', async () => {
-  const { repository, requests } = await hostedProject();
-  const at = await employeeAtWork(repository.folder);
-  const id = await at.create();
-  at.model.reply(commit('one.txt'), SUMMARY);
-  await at.start(id);
-  const { worktreePath, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
-  const folder = worktreePath ?? '';
-  for (const request of await requests.open()) await requests.merge(request);
-  await at.tick();
-  expect(await at.item(id)).toMatchObject({ status: 'MERGED' });
-
-  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
-  const reopen = (branchMode: 'new' | 'reuse') =>
-    at.ask('digitalEmployee:reopenWorkItem', { ...reopening, branchMode });
-  writeFileSync(join(folder, 'one.txt'), 'corrected');
-  const uncommitted = expect.stringContaining(`one.txt。请先在 ${folder} 中提交`);
-  expect([(await reopen('new')).msg, (await reopen('reuse')).msg]).toEqual([uncommitted, uncommitted]);
-  execSync('git commit --quiet --all --message Correct', { cwd: folder });
-  expect((await reopen('new')).msg).toMatch(/^任务 Worktree 中的提交 \w+ 不在已合并的 MR 中。请选择“沿用上次分支”/);
-  expect(await at.item(id)).toMatchObject({ status: 'MERGED', error: null, executionNumber: 1 });
-
-  at.model.reply(SUMMARY);
-  expect(await reopen('reuse')).toMatchObject({ code: 0 });
-  const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
-  expect(delivered.mrUrl).not.toBe(mrUrl);
-  expect(requests.git('show', `${branchName}:one.txt`)).toBe('corrected');
-});
-
-test.each([
-  ['edited', ''],
-  ['committed', 'git commit --quiet --all --message Correct'],
-])('a correction that the user has %s after a failed regression is delivered', async (_, command) => {
-  const { repository, requests } = await hostedProject();
-  const at = await employeeAtWork(repository.folder);
-  const id = await at.create('AUTO', { regressionCommand: 'grep corrected one.txt' });
-  at.model.reply(commit('one.txt'), SUMMARY);
-  await at.start(id);
-  const { worktreePath, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
-  const merge = async () => {
-    for (const request of await requests.open()) await requests.merge(request);
-    await at.tick();
-  };
-  await merge();
-  await at.reaches(id, 'BLOCKED');
-  // As a regression does.
-  writeFileSync(join(worktreePath ?? '', 'report.txt'), '');
-  expect(await at.continue(id)).toMatchObject({ code: 0, data: { item: { status: 'VERIFYING' } } });
-  await at.reaches(id, 'BLOCKED');
-
-  rmSync(join(worktreePath ?? '', 'report.txt'));
-  writeFileSync(join(worktreePath ?? '', 'one.txt'), 'corrected');
-  if (command) execSync(command, { cwd: worktreePath ?? '' });
-  at.model.reply(...(command ? [] : [bash('git commit --quiet --all --message Correct')]), SUMMARY);
-  expect(await at.continue(id)).toMatchObject({ code: 0 });
-  expect((await at.reaches(id, 'REVIEW_REQUIRED')).mrUrl).not.toBe(mrUrl);
-  await merge();
-  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ error: null });
-});
-
-test('a merged task ends when it is continued after a question to its session was stopped', async () => {
+test('a merged task is reopened when its session was stopped before it could end', async () => {
   const { requests, repository } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
   const { model, workspaceId } = at;
@@ -463,9 +340,11 @@ test('a merged task ends when it is continued after a question to its session wa
   await at.tick();
   expect(await at.item(id)).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error: '关联 Session 执行已中断' });
 
-  model.reply('Nothing to do.');
-  expect(await at.continue(id)).toMatchObject({ code: 0 });
-  expect(await at.reaches(id, 'MERGED')).toMatchObject({ error: null, detail: { delivery: { summary: 'c' } } });
+  expect(await at.continue(id)).toMatchObject({ msg: 'MR 已合并，请重新开启任务' });
+  const reopening = { id, workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
+  model.reply(SUMMARY);
+  expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject({ code: 0 });
+  await at.reaches(id, 'COMPLETED');
 });
 
 test('a continued employee is told what stopped its last delivery, until it has delivered', async () => {
@@ -627,30 +506,6 @@ test('commits that the user has not pushed are published with a task only after 
   await at.reaches(id, 'COMPLETED');
 });
 
-test('research asks about unpushed commits, because changes after its report are published with them', async () => {
-  const { repository, requests } = await hostedProject();
-  repository.commit('private.txt');
-  requests.git(
-    'update-ref',
-    'refs/heads/main',
-    requests.git('commit-tree', '-p', 'main', '-m', 'Other', 'main^{tree}'),
-  );
-  const at = await employeeAtWork(repository.folder);
-  const id = await at.create('RESEARCH');
-  const refused = await at.start(id);
-  expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: expect.stringContaining('Add private.txt') });
-  at.model.reply(SUMMARY);
-  await at.start(id, refused.msg);
-  const { rootSessionId, worktreePath } = await at.reaches(id, 'COMPLETED');
-
-  const [workspaceId, sessionId] = [at.workspaceId, rootSessionId ?? ''];
-  const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
-  at.model.reply(bash('git fetch --quiet && git rebase --quiet origin/main'), commit('one.txt'), SUMMARY);
-  const place = { directory: worktreePath ?? '', agent: data?.agent };
-  await at.sessions.sendPrompt(workspaceId, sessionId, 'Implement it', place);
-  await at.reaches(id, 'REVIEW_REQUIRED');
-});
-
 test('a task whose last branch is gone asks before it starts that branch again from unpushed commits', async () => {
   const { repository, requests } = await hostedProject();
   const { git } = repository;
@@ -710,32 +565,79 @@ test('a project that gets an origin after a task publishes none of its history t
   await at.reaches(id, 'REVIEW_REQUIRED');
 });
 
-test('a task that goes on with its last branch asks about unpushed commits that stopped the last delivery', async () => {
+test('a task without an origin publishes no unpushed history after it was reopened on its last branch either', async () => {
+  const { repository, requests } = await hostedProject();
+  const { git } = repository;
+  const address = git('remote', 'get-url', 'origin');
+  repository.commit('private.txt');
+  git('remote', 'remove', 'origin');
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(SUMMARY);
+  await at.start(id);
+  await at.reaches(id, 'COMPLETED');
+  git('remote', 'add', 'origin', address);
+  git('fetch', '--quiet');
+
+  at.model.reply(commit('one.txt'), SUMMARY);
+  const branches = { sourceBranch: 'main', targetBranch: 'main', branchMode: 'reuse' as const };
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
+  expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject({ code: 0 });
+  await until('the reason', async () => {
+    const { status, error } = await at.item(id);
+    return status === 'MR_PENDING' && error?.includes('尚未推送到 origin 的提交');
+  });
+  expect(requests.git('branch', '--format=%(refname:short)')).toBe('main');
+  git('push', '--quiet', 'origin', 'main');
+  await at.laterTick();
+  await at.reaches(id, 'REVIEW_REQUIRED');
+});
+
+test('a task ends with its merged request, and what the user has edited in its worktree stays there', async () => {
   const { repository, requests } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
   const id = await at.create();
   at.model.reply(commit('one.txt'), SUMMARY);
   await at.start(id);
-  const { rootSessionId, worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
-  vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z');
-  repository.commit('private.txt');
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined);
-  const [workspaceId, sessionId] = [at.workspaceId, rootSessionId ?? ''];
-  const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
-  at.model.reply(bash('git merge --quiet --no-edit main'), SUMMARY);
-  await at.sessions.sendPrompt(workspaceId, sessionId, 'Update', { directory: worktreePath ?? '', agent: data?.agent });
-  await at.reaches(id, 'BLOCKED');
-  for (const request of await requests.open()) await requests.close(request);
+  const { worktreePath, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const file = join(worktreePath ?? '', 'one.txt');
+  writeFileSync(file, 'corrected');
+  for (const request of await requests.open()) await requests.merge(request);
   await at.tick();
+  expect(await at.item(id)).toMatchObject({ status: 'MERGED', error: null });
+  const cleanup = await at.ask('digitalEmployee:cleanupWorktree', { id, workspaceId: at.workspaceId });
+  expect(cleanup.msg).toMatch(/^Worktree 有未提交修改.*：one.txt/);
+  expect(readFileSync(file, 'utf8')).toBe('corrected');
 
-  const branches = { sourceBranch: 'main', targetBranch: 'main', branchMode: 'reuse' as const };
-  const reopening = { id, workspaceId, reason: 'Again', ...branches };
-  const refused = await at.ask('digitalEmployee:reopenWorkItem', reopening);
-  expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: expect.stringContaining('本地分支 main 未推送的提交') });
+  // Committed, it is delivered by the next execution on this branch.
+  execSync('git commit --quiet --all --message Correct', { cwd: worktreePath ?? '' });
   at.model.reply(SUMMARY);
-  const allowed = refused.msg;
-  expect(await at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed })).toMatchObject({ code: 0 });
-  await at.reaches(id, 'REVIEW_REQUIRED');
+  const branches = { sourceBranch: 'main', targetBranch: 'main', branchMode: 'reuse' as const };
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
+  expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject({ code: 0 });
+  const { branchName, ...delivered } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(delivered.mrUrl).not.toBe(mrUrl);
+  expect(requests.git('show', `${branchName}:one.txt`)).toBe('corrected');
+});
+
+test('research delivers no commit, also after its report, and says where the commit is', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const { workspaceId } = at;
+  const id = await at.create('RESEARCH');
+  at.model.reply(SUMMARY);
+  await at.start(id);
+  const { rootSessionId, worktreePath, branchName } = await at.reaches(id, 'COMPLETED');
+  const sessionId = rootSessionId ?? '';
+  const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
+  at.model.reply(commit('one.txt'), SUMMARY);
+  const place = { directory: worktreePath ?? '', agent: data?.agent };
+  await at.sessions.sendPrompt(workspaceId, sessionId, 'Implement it', place);
+  const { error } = await at.reaches(id, 'BLOCKED');
+  const head = repository.git('rev-parse', '--short=8', branchName ?? '');
+  expect(error).toMatch(new RegExp(`^仅调研任务不应产生代码提交.*${head}.*${branchName}.*代码交付`));
+  expect(repository.git('log', '-1', '--format=%s', branchName ?? '')).toBe('one.txt');
+  expect(requests.git('branch', '--format=%(refname:short)')).toBe('main');
 });
 
 test('a task follows the corrected configuration of its project until it has its first prompt', async () => {
@@ -847,22 +749,6 @@ test('an employee that has only looked at other commits has completed its report
     new RegExp(`^On branch ${branchName}\n(?!.*bisect)`, 's'),
   );
   expect(await requests.open()).toEqual([]);
-});
-
-test('a commit that the employee has left on a branch of its own is not taken for a delivery without one', async () => {
-  const { repository, requests } = await hostedProject();
-  const at = await employeeAtWork(repository.folder);
-  const id = await at.create();
-  at.model.reply(bash('git checkout -q -b fix/x'), commit('one.txt'), bash('git checkout -q -'), SUMMARY);
-  await at.start(id);
-  const { branchName } = await at.reaches(id, 'BLOCKED');
-  expect((await at.item(id)).error).toContain('员工最后的提交在本地分支 fix/x 上');
-
-  at.model.reply(bash('git merge -q fix/x'), SUMMARY);
-  await at.continue(id);
-  await at.reaches(id, 'REVIEW_REQUIRED');
-  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('员工最后的提交在本地分支 fix/x 上');
-  expect(requests.git('diff', '--name-only', 'main', branchName ?? '')).toBe('one.txt');
 });
 
 test('no run begins in a repository that git refuses', async () => {

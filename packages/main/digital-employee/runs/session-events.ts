@@ -6,6 +6,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText, trimmedText } from '../../core/base/json-texts.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
+import { blockItem } from '../delivery/end-item.ts';
 import type { Settlement } from '../delivery/settlement.ts';
 import { assertWorktreeBinding, canonicalPath, requireSessionDirectory } from '../project/git-worktrees.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
@@ -126,11 +127,7 @@ export class SessionEvents {
   }
 
   private block(item: WorkItem, sessionId: string, message: string, reason: Record<string, unknown>): void {
-    const store = this.needs.getWorkItemStore();
-    store.transaction(() => {
-      store.update(item.id, { error: message });
-      store.setStatus(item.id, 'BLOCKED', 'system', sessionId, reason);
-    });
+    blockItem(this.needs.getWorkItemStore(), item, message, { actorId: sessionId, reason });
   }
 }
 

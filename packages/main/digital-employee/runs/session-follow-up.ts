@@ -1,18 +1,20 @@
 import { existsSync } from 'node:fs';
-import type { ExecutionAgent, WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import {
+  type ExecutionAgent,
+  STATUSES_WITHOUT_PROMPTS,
+  type WorkItem,
+  type WorkItemStatus,
+} from '@velmor/shared/digital-employee/work-item';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { type ExecutionPrompts, integrationContextBlock } from '../context/execution-prompt.ts';
-import { hasRegression } from '../context/regression-config.ts';
-import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery-status.ts';
-import { recordBranches } from '../delivery/employee-branch.ts';
+import { blockItem } from '../delivery/end-item.ts';
+import { endWithRequest } from '../delivery/end-with-request.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { hasUndeliveredWork } from '../delivery/undelivered-work.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
-import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { withoutSkills } from '../store/work-item-rows.ts';
@@ -22,7 +24,6 @@ import type { EmployeeAgents } from './employee-agent.ts';
 import type { IntegrationContext } from './integration-context.ts';
 import type { RunPreparation } from './run-preparation.ts';
 
-const ENDED: readonly WorkItemStatus[] = ['MERGED', 'CLOSED', 'CANCELLED'];
 const IN_DELIVERY: readonly WorkItemStatus[] = ['SETTLING', 'MR_PENDING', 'VERIFYING'];
 /** A prompt into the session of an item with one of these statuses withdraws its delivery. */
 const DELIVERED: readonly WorkItemStatus[] = ['REVIEW_REQUIRED', 'BLOCKED', 'COMPLETED'];
@@ -95,15 +96,12 @@ export class SessionFollowUps {
     await this.restoreWorktree(found);
     await assertPlace(found);
     this.requireAssignment(found);
-    if (ENDED.includes(found.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
+    if (STATUSES_WITHOUT_PROMPTS.includes(found.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
     if (found.mrUrl) await this.refuseEndedRequest(found, sessionId);
 
     this.current(found, sessionId);
     await integrationContext.readIntegrationContext(found);
     await agents.prepareEmployeeAgent(this.current(found, sessionId));
-    const current = this.current(found, sessionId);
-    const { worktreePath, branchName } = current;
-    if (worktreePath && branchName && endsDelivery(current)) await recordBranches(worktreePath);
     return this.beginRun(this.current(found, sessionId), sessionId);
   }
 
@@ -112,10 +110,8 @@ export class SessionFollowUps {
     const store = this.needs.getWorkItemStore();
     const item = store.findById(id);
     if (item?.rootSessionId !== sessionId || item.status !== 'RUNNING') return item;
-    return store.transaction(() => {
-      store.update(id, { error: message });
-      return store.setStatus(id, 'BLOCKED', 'system', sessionId, { reason: 'follow_up_dispatch_failed', message });
-    });
+    blockItem(store, item, message, { actorId: sessionId, reason: { reason: 'follow_up_dispatch_failed', message } });
+    return store.findById(id);
   }
 
   /** While an item is in review, nothing but a prompt can restore a worktree that the user has deleted by hand. */
@@ -130,45 +126,22 @@ export class SessionFollowUps {
    * item if possible.
    */
   private async refuseEndedRequest(found: WorkItem, sessionId: string): Promise<void> {
-    const { mergeRequests, regression } = this.needs;
     const store = this.needs.getWorkItemStore();
-    const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
+    const request = await this.needs.mergeRequests.mergeRequestProviderFor(found).sync(found);
     if (!request) return;
-    const isIncomplete = request.status === 'merged' && (await hasUndeliveredWork(store, found, request));
     // If the item was reopened meanwhile, it must not get the request of its earlier execution.
     if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
-    if (request.status !== 'merged' && request.status !== 'closed') return;
+    const { id, url, status } = request;
+    if (status !== 'merged' && status !== 'closed') return;
 
-    // It goes into another request.
-    if (isIncomplete) return;
-
-    if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
-    const isMerged = request.status === 'merged';
-    throw new Error(
-      isMerged ? '该任务的 MR 已合并；继续修改请创建后续任务' : '该任务的 MR 已关闭；继续修改请创建后续任务',
-    );
-  }
-
-  /** Ends the item with its merge request if possible. Returns whether a regression has to follow. */
-  private endWithRequest(item: WorkItem, { id, url, status }: MergeRequestInfo, sessionId: string): boolean {
-    const { contexts, learnings, log } = this.needs;
-    const store = this.needs.getWorkItemStore();
     const target = status === 'merged' ? 'MERGED' : 'CLOSED';
-    if (item.status === target || !canTransition(item.status, target)) return false;
-    // The item has a newer commit, which the ended request may lack. Its delivery checks that.
-    if (item.status === 'MR_PENDING') return false;
-    const isVerified = target === 'MERGED' && hasRegression(item, contexts);
-    store.transaction(() => {
+    // A pending item has a newer commit, which the ended request may lack. Its delivery checks that.
+    if (item.status !== 'MR_PENDING' && item.status !== target && canTransition(item.status, target)) {
       const reason = { reason: 'follow_up_rejected_terminal_mr', mrId: id, mrUrl: url };
-      markDeliveryStatus(store, item.id, isVerified ? 'VERIFYING' : target === 'MERGED' ? 'COMPLETED' : 'BLOCKED');
-      store.setStatus(item.id, target, 'integration', sessionId, reason);
-      if (isVerified) {
-        store.setStatus(item.id, 'VERIFYING', 'system', sessionId, { reason: 'terminal_mr_regression' });
-      }
-    });
-    if (target === 'MERGED' && !isVerified) captureLearningQuietly(learnings, log, item.id);
-    return isVerified;
+      await endWithRequest(this.needs, item, request, { actorId: sessionId, reason });
+    }
+    throw new Error(`该任务的 MR 已${status === 'merged' ? '合并' : '关闭'}；继续修改请创建后续任务`);
   }
 
   /** The item, read again after a wait. Throws when its delivery has begun meanwhile. */
@@ -176,7 +149,7 @@ export class SessionFollowUps {
     const item = this.needs.getWorkItemStore().findById(before.id);
     if (item?.rootSessionId !== sessionId) throw new Error(CHANGED);
     this.requireAssignment(item);
-    if (ENDED.includes(item.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
+    if (STATUSES_WITHOUT_PROMPTS.includes(item.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
     if (IN_DELIVERY.includes(item.status) && !hasFailedRequest(item))
       throw new Error('该任务正在交付处理中，请稍后再继续');
     return item;

@@ -3,6 +3,7 @@ import type { SessionApiClient } from '../../agent-server/sessions/session-api-c
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
+import { blockItem } from '../delivery/end-item.ts';
 import { ItemQueue } from '../delivery/item-queue.ts';
 import type { Settlement } from '../delivery/settlement.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
@@ -68,10 +69,8 @@ export class SessionRecovery {
     const outcome = isAbandoned ? 'interrupted' : 'outcome' in session ? session.outcome : undefined;
     const message = failureOfRun(outcome);
     if (message) {
-      store.transaction(() => {
-        store.update(id, { error: message });
-        store.setStatus(id, 'BLOCKED', 'system', sessionId, { trigger: 'startup.session.failed', message });
-      });
+      const reason = { trigger: 'startup.session.failed', message };
+      blockItem(store, item, message, { actorId: sessionId, reason });
       return;
     }
     store.setStatus(id, 'SETTLING', 'system', sessionId, { trigger: 'startup.session.idle', recovery: true });

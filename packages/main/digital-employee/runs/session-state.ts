@@ -1,7 +1,8 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { trimmedText } from '../../core/base/json-texts.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { blockItem } from '../delivery/end-item.ts';
+import type { WorkItemStore } from '../store/work-item-store.ts';
 
 /** Why an item is blocked by a run that ended without a result. */
 const ENDED_WITHOUT_RESULT = new Map<unknown, string>([
@@ -44,18 +45,11 @@ export function markRootSessionDeleted(store: WorkItemStore, id: string, session
   const item = store.findById(id);
   if (!item || !isWaitingForSession(item)) return;
   const message = '关联 Session 已删除，任务执行已中断';
-  store.transaction(() => {
-    store.update(id, { error: message });
-    store.appendEvent({
-      ...subjectOf(item),
-      eventType: 'work_item.session_deleted',
-      actorType: 'integration',
-      actorId: sessionId,
-      fromStatus: item.status,
-      toStatus: 'BLOCKED',
-      payload: { sessionId, message },
-    });
-    store.setStatus(id, 'BLOCKED', 'integration', sessionId, { reason: 'root_session_deleted', message });
+  blockItem(store, item, message, {
+    actorId: sessionId,
+    actorType: 'integration',
+    reason: { reason: 'root_session_deleted', message },
+    event: { type: 'work_item.session_deleted', payload: { sessionId, message } },
   });
 }
 

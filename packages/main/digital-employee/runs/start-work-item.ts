@@ -1,7 +1,12 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { requireConsent } from '../project/allowed-connections.ts';
-import { currentDefaultBranch, expectedWorktreeBinding, needsWorktree } from '../project/git-worktrees.ts';
+import {
+  type BranchStart,
+  currentDefaultBranch,
+  expectedWorktreeBinding,
+  needsWorktree,
+} from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory, STARTABLE } from './run-preparation.ts';
 
@@ -57,15 +62,27 @@ export class WorkItemStart {
 
   private async start(before: WorkItem, expectedDirectory?: string, allowed?: string): Promise<StartedRun> {
     const { preparation, getWorkItemStore } = this.needs;
-    const { id } = before;
-    const isGit = await needsWorktree(before.workspacePathSnapshot);
+    const { id, workspacePathSnapshot: project, currentExecutionId } = before;
+    const isGit = await needsWorktree(project);
+    preparation.requireUnchanged(before, STARTABLE);
+    if (!currentExecutionId) await preparation.installSkills(before);
+    const branch = currentExecutionId ? before.sourceBranch : isGit ? await currentDefaultBranch(project ?? '') : null;
+    const start = isGit ? await preparation.chooseStart(before, branch) : null;
+
     const requested = preparation.requireUnchanged(before, STARTABLE);
-    const opened = requested.currentExecutionId ? requested : await this.openExecution(requested, isGit, allowed);
-    const prepared = preparation.ensureEmployeeContext(opened, allowed);
-    const item = await preparation.attachFeedbackLog(prepared);
+    const employeeContext = currentExecutionId ? null : preparation.buildContext(requested, isGit, allowed);
+    if (currentExecutionId) preparation.ensureEmployeeContext(requested, allowed);
+    // Last, because only the answers to the other questions are stored.
+    requireConsent(start?.question ?? '', allowed);
+    if (employeeContext) {
+      const branches = { sourceBranch: branch, targetBranch: branch };
+      const detail = { employeeContext, memoryReferences: [] };
+      getWorkItemStore().createExecution(id, { status: 'READY', ...branches, detail });
+    }
+    const item = await preparation.attachFeedbackLog(preparation.existing(id));
 
     const place = isGit
-      ? await this.checkOut(item, expectedDirectory, allowed)
+      ? await this.checkOut(item, expectedDirectory, allowed, start)
       : { directory: workspaceFolder(item, expectedDirectory), branch: null };
     const directory = requireDirectory(place.directory, 'WorkItem Worktree 不存在');
     await preparation.recordPlace(item, { directory, branch: place.branch });
@@ -77,34 +94,17 @@ export class WorkItemStart {
     return { item: getWorkItemStore().findById(id) ?? item, session };
   }
 
-  private async openExecution(requested: WorkItem, isGit: boolean, allowed?: string): Promise<WorkItem> {
-    const { preparation, getWorkItemStore } = this.needs;
-    await preparation.installSkills(requested);
-    const { workspacePathSnapshot } = requested;
-    const branch = isGit && workspacePathSnapshot ? await currentDefaultBranch(workspacePathSnapshot) : null;
-    const question = branch === null ? '' : await preparation.questionAboutSource(requested, branch);
-    const item = preparation.requireUnchanged(requested, STARTABLE);
-    const employeeContext = preparation.buildContext(item, isGit, allowed);
-    requireConsent(question, allowed);
-    getWorkItemStore().createExecution(item.id, {
-      status: 'READY',
-      sourceBranch: branch,
-      targetBranch: branch,
-      detail: { employeeContext, memoryReferences: [] },
-    });
-    return preparation.existing(item.id);
-  }
-
-  private async checkOut(item: WorkItem, expectedDirectory?: string, allowed?: string) {
-    const { preparation } = this.needs;
+  private async checkOut(
+    item: WorkItem,
+    expectedDirectory: string | undefined,
+    allowed: string | undefined,
+    start: BranchStart | null,
+  ) {
     const expected = expectedWorktreeBinding(item);
     if (expectedDirectory && !isSamePath(expectedDirectory, expected.worktreePath)) {
       throw new Error('拒绝使用非 WorkItem Worktree 目录');
     }
-    // The user may have committed since the execution was opened, for example after a start that failed.
-    const question = await preparation.questionAboutSource(item, item.sourceBranch ?? '', expected.branchName);
-    requireConsent(question, allowed);
-    const { path, branch } = await preparation.createWorktree(item);
+    const { path, branch } = await this.needs.preparation.createWorktree(item, allowed, start);
     return { directory: path, branch };
   }
 }

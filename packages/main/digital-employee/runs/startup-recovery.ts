@@ -4,7 +4,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
-import { captureLearningQuietly } from '../delivery/delivery-status.ts';
+import { captureLearningQuietly } from '../delivery/end-item.ts';
 import type { MergeRequestFollowUp } from '../delivery/merge-request-follow-up.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
@@ -53,7 +53,7 @@ export class StartupRecovery {
       void regression.runMergedRegression(id, rootSessionId ?? 'recovery');
     });
     await followUp.syncMergeRequests();
-    await this.inGroups(store.findUnlearned(), (id) => captureLearningQuietly(learnings, log, id));
+    await this.inGroups(store.findUnlearned(), (id) => captureLearningQuietly({ learnings, log }, id));
   }
 
   /** Gives a blocked item without a reason the one that its session reported. */

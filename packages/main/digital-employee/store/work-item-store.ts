@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import type {
-  WorkItem,
-  WorkItemDetail,
-  WorkItemEdit,
-  WorkItemEvent,
-  WorkItemExecution,
-  WorkItemInput,
-  WorkItemListing,
-  WorkItemStatus,
+import {
+  FINISHED_STATUSES,
+  type WorkItem,
+  type WorkItemDetail,
+  type WorkItemEdit,
+  type WorkItemEvent,
+  type WorkItemExecution,
+  type WorkItemInput,
+  type WorkItemListing,
+  type WorkItemStatus,
 } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
@@ -22,7 +23,7 @@ import { FeedbackSyncStore } from './feedback-sync-store.ts';
 import { LearningStore } from './learning-store.ts';
 import { ListedItems } from './listed-items.ts';
 import { eventOf, executionOf, itemInExecution, workItemOf } from './work-item-rows.ts';
-import { assertTransition, ENDED } from './work-item-transitions.ts';
+import { assertTransition } from './work-item-transitions.ts';
 
 /** What belongs to one run's result. The next execution begins without it. */
 const executionResultKeys = [
@@ -44,7 +45,7 @@ const executionResultKeys = [
 ];
 
 /** A cancelled item has ended too, but was never completed. */
-const COMPLETING: readonly WorkItemStatus[] = ENDED.filter((status) => status !== 'CANCELLED');
+const COMPLETING: readonly WorkItemStatus[] = FINISHED_STATUSES.filter((status) => status !== 'CANCELLED');
 
 const ITEM_COLUMNS = [
   'id workspace_id workspace_path_snapshot employee_id type source_type source_key title description priority',
@@ -248,7 +249,7 @@ export class WorkItemStore {
    * between.
    */
   *findStaleErrors(): Generator<string[]> {
-    for (const status of ENDED) {
+    for (const status of FINISHED_STATUSES) {
       const finished = this.listIdsByStatus(status);
       yield [];
       for (const ids of groupsOf(finished, 1000)) {
@@ -598,7 +599,8 @@ export class WorkItemStore {
   archive(id: string, actorType: ActorType = 'user', actorId: string | null = null, requestId: string | null = null) {
     const item = this.existing(id);
     if (item.archivedAt) return item;
-    if (item.status !== 'NEW' && !ENDED.includes(item.status)) throw new Error('任务正在执行或等待处理，不能删除');
+    if (item.status !== 'NEW' && !FINISHED_STATUSES.includes(item.status))
+      throw new Error('任务正在执行或等待处理，不能删除');
     if (item.worktreePath) throw new Error('请先清理任务的 Worktree，再删除任务');
     const archivedAt = currentTime();
     this.forget(id);

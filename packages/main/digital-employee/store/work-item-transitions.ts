@@ -16,9 +16,6 @@ const WorkItemTransitions: Record<WorkItemStatus, readonly WorkItemStatus[]> = {
   CANCELLED: [],
 };
 
-/** The work on the item is over. The user may reopen or delete it. */
-export const ENDED: readonly WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
-
 export function canTransition(from: string, to: string): boolean {
   if (from === to) return true;
   const next = Object.entries(WorkItemTransitions).find(([status]) => status === from)?.[1];

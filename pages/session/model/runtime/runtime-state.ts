@@ -60,6 +60,7 @@ export type SessionWorkItem = Pick<
   | 'sourceKey'
   | 'status'
   | 'isCurrentExecution'
+  | 'deliveryMode'
   | 'branchName'
   | 'worktreePath'
   | 'mrId'

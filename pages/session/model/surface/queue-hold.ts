@@ -1,3 +1,4 @@
+import { STATUSES_WITHOUT_PROMPTS } from '@velmor/shared/digital-employee/work-item';
 import type { PromptQueueItem, Refusal } from '../prompt/prompt-queue.ts';
 import { isCard } from '../runtime/messages/part-rules.ts';
 import type { RuntimeState, SessionWorkItem } from '../runtime/runtime-state.ts';
@@ -12,7 +13,6 @@ export type PromptBarrier =
   /** The work is being delivered, which ends by itself. */
   | 'delivery';
 
-const ENDED: readonly string[] = ['MERGED', 'CLOSED', 'CANCELLED'];
 const IN_DELIVERY: readonly string[] = ['SETTLING', 'MR_PENDING', 'VERIFYING'];
 const ENDED_REQUEST: readonly string[] = ['merged', 'closed'];
 /** With an error, the work has not been delivered. A merge request that could not be opened is tried again. */
@@ -21,7 +21,7 @@ const UNDELIVERED: readonly string[] = ['BLOCKED', 'MR_PENDING'];
 export function promptBarrier(item: SessionWorkItem | null, running: boolean): PromptBarrier | null {
   if (!item) return null;
   if (!item.isCurrentExecution) return 'past-execution';
-  if (ENDED.includes(item.status)) return 'ended';
+  if (STATUSES_WITHOUT_PROMPTS.includes(item.status)) return 'ended';
   if (running) return null;
   // A merge request that could not be opened may need the user's next prompt.
   const hasFailed = item.status === 'MR_PENDING' && Boolean(item.error);

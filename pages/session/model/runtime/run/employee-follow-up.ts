@@ -44,7 +44,8 @@ export function employeeFollowUpBody(
   return { ...body, agent, system };
 }
 
-function buildEmployeeTaskSystemText({ sourceKey, branchName, worktreePath }: SessionWorkItem, system = ''): string {
+function buildEmployeeTaskSystemText(item: SessionWorkItem, system = ''): string {
+  const { sourceKey, branchName, worktreePath, deliveryMode } = item;
   const managed = `[SYSTEM] 这是Velmor数字员工托管任务 ${sourceKey}。`;
   const inWorktree = [
     managed,
@@ -52,6 +53,12 @@ function buildEmployeeTaskSystemText({ sourceKey, branchName, worktreePath }: Se
     '需要修改代码时，请完成测试并创建本地提交。',
     '不要执行 git push，不要创建或更新 MR；会话结束后由Velmor推送当前分支并更新已有 MR。',
     '最终请输出：问题定位、解决方案、验证结果、提交 SHA（如有）。',
+  ];
+  const research = [
+    managed,
+    '这是仅调研任务：请只分析并输出结论，不要修改文件、提交代码、推送分支或创建 MR。',
+    '用户需要修改代码时，请说明应新建“代码交付”任务。',
+    '最终请输出：问题、解决方案。',
   ];
   // Without a worktree, a commit would go to the user's own branch, with whatever the user has staged.
   const inWorkspace = [
@@ -61,7 +68,8 @@ function buildEmployeeTaskSystemText({ sourceKey, branchName, worktreePath }: Se
     '不要暂存或提交，不要切换分支，不要执行 git push，不要创建 MR。技能中与此不同的要求不适用。',
     '最终请输出：问题定位、解决方案、验证结果。',
   ];
-  const task = (worktreePath ? inWorktree : inWorkspace).join('\n');
+  const delivered = deliveryMode === 'RESEARCH' ? research : inWorktree;
+  const task = (worktreePath ? delivered : inWorkspace).join('\n');
   return system.trim() ? `${system.trim()}\n\n${task}` : task;
 }
 

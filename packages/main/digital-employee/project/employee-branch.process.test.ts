@@ -1,0 +1,73 @@
+import { rmSync } from 'node:fs';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { expect, test } from 'vitest';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
+import { findUnaskedCommit, returnToBranch } from './employee-branch.ts';
+import { createWorkItemWorktree } from './git-worktrees.ts';
+
+/**
+ * A worktree whose branch has one commit, "Own". The user has the branch "develop" with an unpushed commit, and origin also
+ * has "release".
+ */
+async function employeeAtWork() {
+  const { folder, git, commit } = repositoryWithOrigin('gitlab.test');
+  git('push', '--quiet', 'origin', 'main:refs/heads/release');
+  git('fetch', '--quiet');
+  commit('private.txt', 'develop');
+  const create = () => createWorkItemWorktree(folder, 'a1', 'A', { sourceBranch: 'main' });
+  const { path, branch: branchName, startCommit } = await create();
+  const inWorktree = (...args: string[]) => git('-C', path, ...args);
+  const make = (message: string) => inWorktree('commit', '--quiet', '--allow-empty', '--message', message);
+  const item = { branchName, detail: { baseCommitSha: startCommit } } as WorkItem;
+  make('Own');
+  const settle = () => returnToBranch(path, inWorktree('branch', '--show-current'), item);
+  return { path, git, inWorktree, make, item, create, settle, branchName };
+}
+
+test.each([
+  ['a branch of its own', [['checkout', '-b', 'fix']], 'New'],
+  [
+    'a branch of its own that it has pushed',
+    [
+      ['checkout', '-b', 'fix'],
+      ['push', 'origin', 'HEAD:fix'],
+    ],
+    'New',
+  ],
+  ['the renamed branch of the task', [['branch', '--move', 'fix']], 'New'],
+  ['no branch', [['checkout', '--detach']], 'New'],
+  ['a branch without the earlier work', [['checkout', '--no-track', '-b', 'fix', 'origin/main']], null],
+  ['a branch of the user', [['checkout', 'develop', '--ignore-other-worktrees']], null],
+  ['a branch of origin', [['checkout', 'release']], null],
+])(
+  'what an employee commits on %s belongs to the task unless that loses or takes something',
+  async (_, steps, last) => {
+    const { inWorktree, make, settle, branchName } = await employeeAtWork();
+    for (const step of steps) inWorktree(...step, '--quiet');
+    make('New');
+    const elsewhere = inWorktree('branch', '--show-current');
+    expect(await settle()).toBe(last !== null);
+    expect(inWorktree('branch', '--show-current')).toBe(last ? branchName : elsewhere);
+    expect(inWorktree('log', '-1', '--format=%s', branchName)).toBe(last ?? 'Own');
+  },
+);
+
+test('an employee that has only looked at another commit returns to the branch as it was', async () => {
+  const { git, inWorktree, settle, branchName } = await employeeAtWork();
+  git('push', '--quiet', 'origin', 'develop:main');
+  inWorktree('checkout', '--quiet', 'origin/main');
+  expect(await settle()).toBe(true);
+  expect([inWorktree('branch', '--show-current'), inWorktree('log', '-1', '--format=%s')]).toEqual([branchName, 'Own']);
+});
+
+test('the branch of an employee is not taken for one of the user after the worktree was made anew', async () => {
+  const { path, inWorktree, make, item, create, settle } = await employeeAtWork();
+  inWorktree('checkout', '--quiet', '-b', 'fix');
+  make('New');
+  await settle();
+  rmSync(path, { recursive: true });
+  await create();
+  expect(await findUnaskedCommit(path, item)).toBeUndefined();
+  inWorktree('merge', '--quiet', '--no-edit', 'develop');
+  expect(await findUnaskedCommit(path, item)).toBe(inWorktree('rev-parse', 'develop'));
+});
