@@ -574,6 +574,17 @@ describe('workspaces', () => {
     ]);
   });
 
+  test('a removed workspace gets no timers again when its changed files are noticed late', async () => {
+    let isListed = true;
+    const { scheduler, fires } = setUp(undefined, { isListed: () => isListed });
+    await scheduler.createJob('a', DAILY);
+    isListed = false;
+    scheduler.unregisterWorkspace('a');
+    await scheduler.reloadJobs('a');
+    await pass(24 * HOUR);
+    expect(fires()).toEqual([]);
+  });
+
   test('a job does not run while its file is gone, and runs again once it is back', async () => {
     const { scheduler, seen, fires, a } = setUp();
     await scheduler.createJob('a', DAILY);

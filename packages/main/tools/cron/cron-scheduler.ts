@@ -179,10 +179,16 @@ export class CronScheduler {
 
   /** Call it when job files may have changed. Never throws. While the folder is away, its jobs keep their times. */
   async reloadJobs(workspaceId: string): Promise<void> {
-    const directory = await this.resolveWorkspaceDirectory(workspaceId);
-    if (!directory || this.shutdownRequested || this.needs.service.isAway(directory)) return;
-    this.attempt(`reload jobs of ${workspaceId}`, () => this.readJobs(workspaceId, directory));
-    this.announce({ workspaceId, kind: 'reloaded' });
+    try {
+      const directory = await this.resolveWorkspaceDirectory(workspaceId);
+      // The user may have removed the workspace meanwhile.
+      if (!directory || this.shutdownRequested || !this.needs.isListed(workspaceId)) return;
+      if (this.needs.service.isAway(directory)) return;
+      this.readJobs(workspaceId, directory);
+      this.announce({ workspaceId, kind: 'reloaded' });
+    } catch (error) {
+      this.needs.log.error(`[CronScheduler] reload jobs of ${workspaceId} failed:`, error);
+    }
   }
 
   /** Written before the old file is removed: a crash in between leaves two jobs, never none. */

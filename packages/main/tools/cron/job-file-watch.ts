@@ -1,4 +1,5 @@
-import { readdir, stat } from 'node:fs/promises';
+import { lstatSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AGENT_FOLDER } from '../../agent-config/files/agent-folder.ts';
 
@@ -44,11 +45,14 @@ export class JobFileWatch {
   }
 }
 
+/** Nothing for a folder that is missing or cannot be examined. */
 async function stateOfFiles(folder: string): Promise<string> {
-  const names = await readdir(folder).catch(() => []);
-  const files = names.map(async (name) => {
-    const found = await stat(join(folder, name)).catch(() => undefined);
-    return `${name} ${found?.ctimeMs} ${found?.size}`;
-  });
-  return (await Promise.all(files)).join('\n');
+  try {
+    const names = await readdir(folder);
+    // Synchronous calls take a fraction of the processor time, and the drive has just answered.
+    const files = names.map((name) => ({ name, found: lstatSync(join(folder, name), { throwIfNoEntry: false }) }));
+    return files.map(({ name, found }) => `${name} ${found?.ctimeMs} ${found?.size}`).join('\n');
+  } catch {
+    return '';
+  }
 }
