@@ -145,6 +145,11 @@ export interface HaldenActions {
     { ok: true; info: ServiceInfo | null } | { ok: false; error: string }
   >;
 
+  /** Whether a changed key still waits for the end of the running tasks. */
+  'halden:isKeyChangePostponed': Request<undefined, { postponed: boolean }>;
+  /** Applies it at once. Asks the user first, because this ends the tasks. */
+  'halden:applyKeyChange': Request;
+
   'halden:getPermissionMode': Request<OfWorkspace, { permissionMode: PermissionMode }>;
   'halden:updatePermissionMode': Request<OfWorkspace & { mode: PermissionMode }, { permissionMode: PermissionMode }>;
 

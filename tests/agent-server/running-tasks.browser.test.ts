@@ -32,6 +32,26 @@ it('goes on when a key is saved, which the server gets afterwards', async () => 
   expect(await session.texts('assistant')).toEqual(['Still at it, done.']);
 });
 
+it('is interrupted by a new key that the user wants at once, after a question', async () => {
+  const { program, page, session, variables } = await userWithTask();
+  const save = () => program.request('work:saveApiKey', { provider: 'deepseek', apiKey: 'sk-first' });
+  const answer = async (name: string) => {
+    await page.getByRole('button', { name: '立即应用' }).click();
+    const question = await program.dialog();
+    expect(await question.textContent('body')).toContain('运行中 1 个，等待确认 0 个。立即应用会中断这些任务。');
+    // Later, because the question may be gone before the driver has seen the end of its click.
+    await question.getByRole('button', { name }).evaluate((element) => void setTimeout(() => element.click()));
+    await until('the question to close', () => question.isClosed());
+  };
+  await save();
+  await answer('取消');
+  expect(variables()).not.toContain('=sk-first\0');
+  await save();
+  await answer('立即应用');
+  await until('the server with the key', () => variables().includes('=sk-first\0'));
+  expect(await session.texts('assistant')).toEqual(['Still at it']);
+});
+
 it('goes on when the broken configuration of another project is repaired, which then works at once', async () => {
   const { home, program, agent, session, finish } = await userWithTask();
   const folder = home.makeFolder('project');

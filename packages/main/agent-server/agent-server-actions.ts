@@ -14,6 +14,7 @@ import { Refusal, success } from '../core/channel/action-results.ts';
 import { serving } from '../core/channel/request-handlers.ts';
 import type { AppSettings } from '../core/storage/app-settings.ts';
 import { DisplaySleep } from './display-sleep.ts';
+import type { EnvironmentRefresh } from './service/environment-refresh.ts';
 import { connectionOf, type HaldenService } from './service/halden-service.ts';
 import type { LoginRestart } from './service/login-restart.ts';
 import type { WorkspaceConfiguration } from './service/workspace-configuration.ts';
@@ -27,6 +28,9 @@ export interface AgentServerActionNeeds {
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
   sharing: WorkspaceSharing;
   loginRestart: LoginRestart;
+  refresh: Pick<EnvironmentRefresh, 'isPutOff' | 'restartNow'>;
+  /** Asks when tasks run or wait for the user. */
+  mayEndTasks(): Promise<boolean>;
   recoveryMessages: Pick<RecoveryMessages, 'resolveRecoveryRequest' | 'repeatForNewPage'>;
   applyPermissionMode(workspace: WorkspaceRecord, before: ModeRules): Promise<void>;
   settings: Pick<AppSettings, 'loadDesktopName' | 'saveDesktopName'>;
@@ -44,7 +48,7 @@ export function registerAgentServerActions(actions: ActionDispatcher, needs: Age
 }
 
 function registerServerActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
-  const { service, loginRestart, recoveryMessages, log } = needs;
+  const { service, loginRestart, recoveryMessages, refresh, log } = needs;
   const serve = serving(actions, 'HaldenBridge', log);
 
   actions.on('user:loggedIn', () => loginRestart.onLoggedIn());
@@ -69,6 +73,10 @@ function registerServerActions(actions: ActionDispatcher, needs: AgentServerActi
       log.error('[HaldenService] restartEngine failed:', error);
       return { ok: false, error: messageOf(error) };
     }
+  });
+  actions.on('halden:isKeyChangePostponed', () => success({ postponed: refresh.isPutOff() }));
+  serve('halden:applyKeyChange', '重启 Halden 服务失败', async () => {
+    if (await needs.mayEndTasks()) await refresh.restartNow();
   });
   actions.on('halden:closeWindow', () => success(null));
 }

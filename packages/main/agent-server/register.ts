@@ -107,6 +107,8 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     settings,
     log,
     loginRestart,
+    refresh,
+    mayEndTasks: () => core.closePolicy.confirmNewKeys(events.summary()),
     recoveryMessages,
     applyPermissionMode: (workspace, before) =>
       reinjectWorkspacePermission({ service, refresh, events, configuration, registration, log }, workspace, before),

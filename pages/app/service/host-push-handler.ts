@@ -4,11 +4,11 @@ import { i18n } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { toast } from '../../shell/kit/toast.ts';
+import { toastPostponedKey } from '../../shell/state/postponed-keys.ts';
 import { autoFixedInfoOf, type ConfigPrompts, recoveryRequestOf, recoveryText } from './config-prompts.ts';
 import type { ServiceStore } from './service-store.ts';
 
 const RECOVERY_TOAST_SECONDS = 6;
-const POSTPONED_TOAST_SECONDS = 6;
 
 export type PushHandlers = { [Name in keyof PageMessages]?: (params: PageMessages[Name]) => void };
 
@@ -17,8 +17,7 @@ export function configurationPushHandlers(store: ServiceStore, prompts: StoreApi
   return {
     haldenProvidersChanged: () => dispatchWindowEvent('halden:providers-changed'),
     haldenEvent({ type }) {
-      if (type === 'zarnRestartPostponed')
-        toast.info(i18n.t('providerAuth.keyChangePostponed'), POSTPONED_TOAST_SECONDS);
+      if (type === 'zarnRestartPostponed') toastPostponedKey('info', i18n.t('providerAuth.keyChangePostponed'));
     },
     haldenSharingRestored: () => dispatchWindowEvent('halden:sharing-restored'),
 

@@ -50,6 +50,17 @@ it('restarts at once when nothing runs, and else once after the last run, for al
   expect(await restarted).toBe(true);
 });
 
+it('restarts during a run when the user wants that, and only once', async () => {
+  const { service, refresh, end } = setUp();
+  const { restarted } = await refresh.request();
+  expect(refresh.isPutOff()).toBe(true);
+  await refresh.restartNow();
+  expect([await restarted, refresh.isPutOff()]).toEqual([true, false]);
+  end();
+  await refresh.restartNow();
+  expect(service.restartZarnForEnvRefresh).toHaveBeenCalledOnce();
+});
+
 it('leaves a server alone that was started meanwhile, and has the keys', async () => {
   const { service, refresh, end } = setUp();
   const { restarted } = await refresh.request();

@@ -31,7 +31,7 @@ export interface RequestedRefresh {
  * until none is left.
  */
 export class EnvironmentRefresh {
-  private waiting: Promise<boolean> | null = null;
+  private waiting: { restarted: Promise<boolean>; hurry: AbortController } | null = null;
 
   constructor(private readonly needs: EnvironmentRefreshNeeds) {}
 
@@ -42,8 +42,11 @@ export class EnvironmentRefresh {
     if (!server) return { postponed: false, restarted: Promise.resolve(false) };
     const isIdle = (await this.hasRuns(server)) === false;
     if (isIdle && !this.waiting) return { postponed: false, restarted: service.restartZarnForEnvRefresh() };
-    this.waiting ??= this.restartWhenIdle(server);
-    return { postponed: true, restarted: this.waiting };
+    if (!this.waiting) {
+      const hurry = new AbortController();
+      this.waiting = { restarted: this.restartWhenIdle(server, hurry.signal), hurry };
+    }
+    return { postponed: true, restarted: this.waiting.restarted };
   }
 
   /** Like `request`, but waits for a restart that was not put off. False when it failed or no server runs. */
@@ -52,22 +55,32 @@ export class EnvironmentRefresh {
     return postponed || restarted;
   }
 
+  isPutOff(): boolean {
+    return this.waiting !== null;
+  }
+
+  /** Does a restart that was put off at once, which ends every run. */
+  async restartNow(): Promise<void> {
+    this.waiting?.hurry.abort();
+    await this.waiting?.restarted;
+  }
+
   /** Whether a restart now could end a run. */
   async mustWait(): Promise<boolean> {
     const server = this.needs.service.getServiceInfo();
     return server !== null && (await this.hasRuns(server)) !== false;
   }
 
-  private async restartWhenIdle(server: ServiceInfo): Promise<boolean> {
+  private async restartWhenIdle(server: ServiceInfo, hurry: AbortSignal): Promise<boolean> {
     const { service, log } = this.needs;
     log.info('[HaldenService] Restart for new keys put off until no session is active');
     const isCurrent = () => service.getServiceInfo()?.token === server.token;
     let unanswered = 0;
-    while (unanswered < MAX_UNANSWERED) {
+    while (unanswered < MAX_UNANSWERED && !hurry.aborted) {
       const hasRuns = await this.hasRuns(server);
-      if (hasRuns === false || !isCurrent()) break;
+      if (hasRuns === false || !isCurrent() || hurry.aborted) break;
       unanswered = hasRuns ? 0 : unanswered + 1;
-      await (hasRuns ? this.nextChange() : sleep(SETTLE_MS));
+      await (hasRuns ? this.nextChange(hurry) : sleep(SETTLE_MS));
     }
     // From here on a request needs a restart of its own: this one may have read the keys already.
     this.waiting = null;
@@ -85,16 +98,18 @@ export class EnvironmentRefresh {
     }
   }
 
-  private async nextChange(): Promise<void> {
+  private async nextChange(hurry: AbortSignal): Promise<void> {
     const { activity } = this.needs;
     await new Promise<void>((resolve) => {
       const done = () => {
         activity.off('change', done);
+        hurry.removeEventListener('abort', done);
         clearTimeout(timer);
         resolve();
       };
       const timer = setTimeout(done, RECHECK_MS);
       activity.once('change', done);
+      hurry.addEventListener('abort', done);
     });
     await sleep(SETTLE_MS);
   }

@@ -54,6 +54,8 @@ export interface ClosePolicyNeeds {
 const LEAVING = {
   quit: { title: '退出Velmor', verb: '退出', confirm: '继续退出' },
   update: { title: '重启并更新Velmor', verb: '重启', confirm: '继续重启' },
+  /** Only the agent server restarts. */
+  newKeys: { title: '立即应用密钥', verb: '立即应用', confirm: '立即应用' },
 };
 
 type Question = 'hide' | 'leave' | 'discard';
@@ -115,11 +117,16 @@ export class ClosePolicy {
   }
 
   /** Asks only while work is under way. False also while the question is already open. */
-  async confirmLeaving(by: keyof typeof LEAVING): Promise<boolean> {
+  async confirmLeaving(by: 'quit' | 'update'): Promise<boolean> {
     if (this.openQuestions.has('leave')) return false;
     const activity = this.summary();
     if (activity.hasBlockingActivity && !(await this.askBeforeLeaving(activity, LEAVING[by]))) return false;
     return this.mayDiscardInput();
+  }
+
+  /** The same question before a restart of the agent server alone, which ends this work. */
+  async confirmNewKeys(activity: ActivitySummary): Promise<boolean> {
+    return !activity.hasBlockingActivity || this.askBeforeLeaving(activity, LEAVING.newKeys);
   }
 
   /** For what ends or reloads the main window's page: does it when no input would be lost, or the user agrees to that. */

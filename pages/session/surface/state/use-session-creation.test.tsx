@@ -157,7 +157,7 @@ test.each([
   ],
   [
     new ApiError(400, 'no_model', 'Not set up', { provider: 'deepseek' }),
-    '模型提供商 deepseek 现在不能使用。刚保存的密钥要等正在执行的任务结束后才生效，你也可以选择其他模型。',
+    '模型提供商 deepseek 现在不能使用。请检查它的密钥，或选择其他模型。',
     1,
   ],
 ])('a first prompt that fails with %s says "%s", and two tries make %i session(s)', async (error, text, sessions) => {
@@ -167,6 +167,16 @@ test.each([
   expect([await send(), toasts(), await send()]).toEqual([false, [text], true]);
   expect(client.createZarnSession).toHaveBeenCalledTimes(sessions);
   expect(result.current.key).toBe('ws_1::ses_new');
+});
+
+test('a first prompt to a provider whose new key waits for running tasks says so', async () => {
+  installTestHost({ 'halden:isKeyChangePostponed': () => success({ postponed: true }) });
+  const { client, send } = newSessionView();
+  client.sessionPromptAsync.mockRejectedValueOnce(
+    new ApiError(400, 'no_model', 'Not set up', { provider: 'deepseek' }),
+  );
+  await send();
+  await waitFor(() => expect(toasts()).toEqual([expect.stringContaining('密钥的更改要等')]));
 });
 
 test('a team is summoned once its MCP servers are there, and only once when its prompt fails', async () => {

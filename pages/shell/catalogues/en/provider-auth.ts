@@ -14,6 +14,7 @@ export const providerAuth: Translated<typeof zh> = {
   goSignup: 'Go to signup',
   inUse: 'In use',
   keyChangePostponed: 'Tasks are running or waiting for you. The change of the key takes effect when they have ended.',
+  applyNow: 'Apply now',
   loadFailed: 'Failed to load',
   modelProviders: 'Model providers',
   modelsRefreshed: 'Refreshed {{count}} models',

@@ -58,7 +58,8 @@ export const session: Translated<typeof zh> = {
   folderMissing:
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and send again.',
   providerNotReady:
-    'The model provider {{provider}} cannot be used now. A key that was just saved takes effect when the running tasks have ended. You can also choose another model.',
+    'The model provider {{provider}} cannot be used yet. The change of its key takes effect when the tasks that are running or waiting for you have ended. You can also choose another model.',
+  providerUnavailable: 'The model provider {{provider}} cannot be used now. Check its key, or choose another model.',
   agentMissing:
     'The agent “{{agent}}” is missing, or its file has an error. The message was not sent. Check .zarn/agents/{{agent}}.md, or choose another agent.',
   configInvalid:

@@ -11,6 +11,7 @@ export const providerAuth = {
   goSignup: '前往注册',
   inUse: '使用中',
   keyChangePostponed: '有任务正在执行或等待你确认，密钥的更改将在任务结束后生效',
+  applyNow: '立即应用',
   loadFailed: '加载失败',
   modelProviders: '模型提供商',
   modelsRefreshed: '已刷新 {{count}} 个模型',

@@ -46,7 +46,8 @@ export const session = {
   serverUnavailable: 'Agent 服务暂时没有响应，请稍后重试',
   folderMissing: '找不到项目文件夹 {{folder}}。请连接它所在的磁盘，或恢复文件夹的名称，然后重新发送。',
   providerNotReady:
-    '模型提供商 {{provider}} 现在不能使用。刚保存的密钥要等正在执行的任务结束后才生效，你也可以选择其他模型。',
+    '模型提供商 {{provider}} 现在不能使用。密钥的更改要等正在执行或等待你确认的任务结束后才生效，你也可以选择其他模型。',
+  providerUnavailable: '模型提供商 {{provider}} 现在不能使用。请检查它的密钥，或选择其他模型。',
   agentMissing:
     '找不到 Agent“{{agent}}”，或者它的文件有误，消息未发送。请检查 .zarn/agents/{{agent}}.md，或选择其他 Agent。',
   configInvalid: '项目的 Agent 配置有误，消息未发送。再次发送可重新选择修复方式。',
