@@ -309,8 +309,8 @@ export interface PageViewEvents {
   /** The page is about to load another document, for any reason, including redirects. If this is prevented, it stays. */
   'will-navigate': Preventable & { url: string };
   /**
-   * A link, a form or a script of the page leads away, and the page asks its user whether to leave. It waits, with all that
-   * it would send, until `answer` is called. Steps of the host are not asked about.
+   * A link, a form or a script of the page leads away, or a step back or forward, and the page asks its user whether to
+   * leave. It waits, with all that it would send, until `answer` is called. Nobody is asked about what the host loads.
    */
   'leave-asked': { answer(leave: boolean): void };
   /**

@@ -71,7 +71,7 @@ const byPage = (step: string) => (view: PageView) => view.runScript(later(step))
 test.each<[string, 'host' | 'history' | 'page', (view: PageView) => unknown]>([
   ['the host loads an address', 'host', (view) => view.loadUrl(addressOf('next'))],
   ['the host reloads it', 'host', (view) => view.reload()],
-  ['the host goes back', 'host', (view) => view.goBack()],
+  ['the host goes back', 'history', (view) => view.goBack()],
   ['its script goes back', 'history', byPage('history.back()')],
   ['its script reloads it', 'page', byPage('location.reload()')],
   ['its script loads an address', 'page', byPage(`location.href = '/next'`)],

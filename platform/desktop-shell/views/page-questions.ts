@@ -46,6 +46,11 @@ export class PageQuestions {
   /** Call this before the host leads the page elsewhere. Until `endStep`, nobody is asked. */
   beginStep(): void {
     this.isHostStep = true;
+    this.dismiss();
+  }
+
+  /** Ends the question that the page waits for, as "Cancel" does. */
+  dismiss(): void {
     this.open?.answer(false);
   }
 

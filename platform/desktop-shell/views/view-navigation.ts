@@ -85,14 +85,14 @@ export class ViewNavigation {
     if (this.target.session.isEnded()) throw new Error(`The page was closed while it loaded '${url}'`);
   }
 
+  /** A page that asks to stay is left only when its user agrees. */
   async go(direction: 'back' | 'forward'): Promise<void> {
     const entryId = this.history.neighbours[direction];
     if (entryId === undefined) return;
-    this.questions.beginStep();
+    this.questions.dismiss();
     await this.endStuckScript();
     this.going = true;
-    // This fails when the place has gone from the history.
-    this.target.sendBetweenDocuments('Page.navigateToHistoryEntry', { entryId }).catch(() => this.questions.endStep());
+    this.target.postBetweenDocuments('Page.navigateToHistoryEntry', { entryId });
   }
 
   async reload(options?: { ignoreCache: boolean }): Promise<void> {

@@ -119,12 +119,14 @@ test('a page also asks before it is left when edit mode has ended without a save
   expect(view().isEditing).toBe(false);
   mode.dispose();
   const next = new EditMode(vi.fn(), mayDiscard);
-  expect(await next.exitForCommand('goBack', 'other')).toBe(true);
+  expect(await next.exitForCommand('navigate', 'other')).toBe(true);
   mayDiscard.mockResolvedValueOnce(false);
-  expect(await next.exitForCommand('goBack', TAB.id)).toBe(false);
+  expect(await next.exitForCommand('navigate', TAB.id)).toBe(false);
+  expect(await next.exitForCommand('navigate', TAB.id)).toBe(true);
+  // The browser asks itself, if the step leaves the document.
   expect(await next.exitForCommand('goBack', TAB.id)).toBe(true);
   unsavedTabs.clear();
-  expect(await next.exitForCommand('goBack', TAB.id)).toBe(true);
+  expect(await next.exitForCommand('navigate', TAB.id)).toBe(true);
   expect(mayDiscard).toHaveBeenCalledTimes(2);
 });
 

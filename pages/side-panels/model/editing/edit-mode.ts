@@ -140,7 +140,10 @@ export class EditMode {
     const context = this.context?.tabId === tabId ? this.context : null;
     // A reload is the way out of a file that has changed outside.
     const discard = action === 'reload' && context?.cannotSave === true;
-    if ((discard || !context) && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
+    // Only the browser knows whether a step of the history leaves the document, and then asks itself.
+    const asksItself = action === 'goBack' || action === 'goForward';
+    const asks = discard || !(context || asksItself);
+    if (asks && (await holdsUnsentText({ tabId })) && !(await this.mayDiscard())) return false;
     return !context || this.exitEditMode({ discard });
   }
 
