@@ -167,6 +167,7 @@ test.each([
   ['尾号****1234的卡，手机号 **138****5678** 已绑定', ['138****5678']],
   ['姓名：____，性别：____，Date: ___/___/___ （____）和（____），__粗__', ['粗']],
   ['*node*.value has a __name__, snake_case_name', ['node', 'name']],
+  ['*C++*, *(see below)*.', ['C++', '(see below)']],
 ])('the marked words of %j, which has no spaces around them', (source, words) => {
   expect(texts(render(source), 'strong, em, s')).toEqual(words);
 });
