@@ -36,7 +36,7 @@ describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
       'Done',
     );
     await agent.prompt('Write it', { system: 'Be brief.' });
-    expect(await agent.permit('once')).toEqual(['write', agent.path('notes/周报.txt')]);
+    expect(await agent.permit('once')).toEqual(['write', agent.server.workspace]);
     const { answers } = await agent.ended();
 
     expect(agent.events.of(agent.id).map(lineOf)).toEqual([

@@ -22,7 +22,7 @@ export function workingCopyOf({ workspace, run }: WorkFolder): WorkingCopy {
   return worktree === '.' ? { folder: project } : { folder: join(worktrees, worktree), worktree };
 }
 
-/** Whether a place lies in the working copy, and changes there have no effect on what the agent may do. */
+/** Whether a file lies in the working copy, but in none of its configuration folders. */
 export function isPlainFile(copy: WorkingCopy, real: string): boolean {
   const way = wayInside(copy.folder, real);
   // Some file systems ignore the case of letters.

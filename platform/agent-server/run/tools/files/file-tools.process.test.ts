@@ -174,12 +174,12 @@ test('write keeps the byte order mark and the line ends of the file that it repl
   expect(agent.read('excel')).toBe('');
 });
 
-test('a patch asks once for each file, and changes all of them or none', async () => {
+test('a patch asks for its edits and for each deletion, and changes all files or none', async () => {
   const agent = await startAgent({ permission: { edit: 'ask' }, files: { a: 'one\r\n', b: 'gone\n' } });
   const change = ['--- a/a', '+++ b/a', '@@ -1 +1 @@', '-one', '+two', '--- /dev/null', '+++ b/new/c', '@@', '+made'];
   const remove = (line: string) => ['--- a/b', '+++ /dev/null', '@@', `-${line}`];
   const results = agent.results(patch(...change, ...remove('other')), patch(...change, ...remove('gone')));
-  for (const name of ['a', 'new/c']) expect(await agent.permit('always')).toEqual(['edit', agent.path(name)]);
+  expect(await agent.permit('always')).toEqual(['edit', agent.server.workspace]);
   expect(await agent.permit('always')).toEqual(['file_delete', agent.path('b')]);
 
   expect(await results).toEqual([failure('does not match'), expect.stringMatching(/^Edited.*\nCreated.*\nDeleted/)]);
