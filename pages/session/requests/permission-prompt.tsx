@@ -9,6 +9,7 @@ import { Button } from '../../shell/kit/button.tsx';
 import { useNoticeTime } from './notice-time.ts';
 import { describePermission, type PermissionFacts } from './permission-types.ts';
 import { REQUEST_CARD, RequestCaption } from './request-card.tsx';
+import { RequestDetail } from './request-detail.tsx';
 
 interface PermissionModalProps extends PermissionFacts {
   open: boolean;
@@ -24,6 +25,7 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
   const { open, title, description, metadata, busy = false, onReply, onStop } = props;
   const { t } = useTranslation();
   const questionId = useId();
+  const alwaysId = useId();
   const [replying, setReplying] = useState(false);
 
   // The card keeps the last request's texts while it fades out.
@@ -31,7 +33,7 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
   if (open && (shown.metadata !== metadata || shown.title !== title || shown.description !== description)) {
     setShown({ title, description, metadata });
   }
-  const { icon, label, question, detail } = describePermission(shown, t);
+  const { icon, label, question, detail, always } = describePermission(shown, t);
   const requestID = metadata?.id ?? metadata?.requestID;
   const card = useRef<HTMLElement>(null);
   useNoticeTime(card, open && (requestID ?? true));
@@ -84,26 +86,28 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
       >
         {question}
       </p>
-      {detail && (
-        <pre className="scrollbar-always max-h-50 select-text overflow-y-auto whitespace-pre-wrap rounded-8 border border-line bg-code px-3 py-2 text-row wrap-anywhere">
-          {detail}
-        </pre>
-      )}
-      <div className="flex flex-wrap justify-end gap-2 pt-1">
-        <Button look="text" disabled={disabled} onClick={replyOnClick('reject')}>
-          {t('permissionModal.reject')}
-        </Button>
-        <Button look="primary" disabled={disabled} onClick={replyOnClick('once')}>
-          {t('permissionModal.allowOnce')}
-        </Button>
-        <Button
-          look="text"
-          className="border border-bad text-bad enabled:hover:bg-bad-soft"
-          disabled={disabled}
-          onClick={replyOnClick('always')}
-        >
-          {t('permissionModal.allowAlways')}
-        </Button>
+      {detail && <RequestDetail key={detail} text={detail} />}
+      <div className="flex flex-wrap items-center gap-2 pt-1">
+        <span id={alwaysId} className="text-cap text-ink-2">
+          {always}
+        </span>
+        <div className="ml-auto flex flex-wrap justify-end gap-2">
+          <Button look="text" disabled={disabled} onClick={replyOnClick('reject')}>
+            {t('permissionModal.reject')}
+          </Button>
+          <Button look="primary" disabled={disabled} onClick={replyOnClick('once')}>
+            {t('permissionModal.allowOnce')}
+          </Button>
+          <Button
+            look="text"
+            className="border border-bad text-bad enabled:hover:bg-bad-soft"
+            disabled={disabled}
+            aria-describedby={alwaysId}
+            onClick={replyOnClick('always')}
+          >
+            {t('permissionModal.allowAlways')}
+          </Button>
+        </div>
       </div>
       {onStop && (
         // Beside the caption, but after the answers for the Tab key.

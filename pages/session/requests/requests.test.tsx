@@ -52,6 +52,7 @@ describe('a permission request', () => {
     [{ command: 'ls \u202e\u2066; rm -r data;\u2069' }, 'ls \\u202e\\u2066; rm -r data;\\u2069'],
     [{ command: 7, path: '', url: 'https://a.test' }, 'https://a.test'],
     [{ patterns: ['/p'], metadata: { path: '/nested' } }, '/nested'],
+    [{ permission: 'grep', patterns: ['TODO'], metadata: { path: '/p', pattern: 'TODO' } }, '/p\nTODO'],
     [{ parentDir: '/top', metadata: { command: 'ls' } }, '/top'],
     [{ directory: '/workspace', metadata: { command: 'rm -r .' } }, 'rm -r .'],
     [{ patterns: ['/a', '*', 3, '/b'] }, '/a\n/b'],
@@ -61,6 +62,22 @@ describe('a permission request', () => {
     [{ directory: '/workspace', permission: 'mail_send', patterns: ['*'] }, undefined],
   ])('%j has the detail %j', (metadata, detail) => {
     expect(describePermission({ metadata }, i18n.t).detail).toBe(detail);
+  });
+
+  test.each([
+    [{ permission: 'bash', patterns: ['ls'], metadata: { command: 'ls' } }, '此命令'],
+    [{ permission: 'bash', patterns: ['cd * && ls'], checkoutPattern: 'ls' }, '所有任务中的相同操作'],
+    [{ permission: 'edit', patterns: ['/p'], metadata: { path: '/p/a' } }, '此项目的所有文件'],
+    [
+      { permission: 'write', patterns: ['/w'], checkoutPattern: '/p', metadata: { path: '/w/a/b' } },
+      '所有任务中的文件',
+    ],
+    [{ permission: 'write', patterns: ['/p/.git/a'], metadata: { path: '/p/.git/a' } }, '仅此文件'],
+    [{ permission: 'file_delete', patterns: ['/p/a'], metadata: { path: '/p/a' } }, '删除此文件'],
+    [{ permission: 'velmor-browser_open', patterns: ['*'], metadata: { url: 'https://a.test' } }, '所有调用'],
+    [{ permission: 'skill', patterns: ['report'] }, '相同的请求'],
+  ])('%j says that "always" covers %s', (metadata, covered) => {
+    expect(describePermission({ metadata }, i18n.t).always).toContain(covered);
   });
 
   test('takes one answer at a time, and another after a failure', async () => {
