@@ -236,9 +236,9 @@ describe('the composer', () => {
     await view.start('Long');
     await view.says('Working');
     await view.button('停止').waitFor();
-    // React stores an element's properties on the element, in a new object after each render.
+    // React stores an element's properties on the element, in a new object after each render. The field is not React's.
     await page.evaluate(`{
-      const editor = document.querySelector('[data-composer] [role="textbox"]');
+      const editor = document.querySelector('[data-composer] [role="textbox"]').parentElement;
       const key = Object.keys(editor).find((name) => name.startsWith('__reactProps'));
       let last = editor[key];
       globalThis.redrawn = () => last !== (last = editor[key]);

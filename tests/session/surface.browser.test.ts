@@ -6,7 +6,7 @@ import type { Script } from '../../platform/agent-server/testing/scripted-provid
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
 /** React stores an element's properties on the element in a new object whenever its view renders. */
-const PROPERTIES = `['main header', '[data-composer]', '[data-composer] [role="textbox"]', '[data-message-list]'].map((selector) =>
+const PROPERTIES = `['main header', '[data-composer]', '[data-composer] :has(> [role="textbox"])', '[data-message-list]'].map((selector) =>
   Object.entries(document.querySelector(selector)).find(([key]) => key.startsWith('__reactProps'))[1])`;
 
 it('renders the list for a streamed token, but neither header nor composer', async () => {
@@ -65,7 +65,7 @@ it('keeps the prompt of a failed creation, and does not switch back for a user w
   await view.shows('Later');
 });
 
-it('starts a new task while the last one is still being sent, each with its own text', async () => {
+it('lets the user write the next task while the last one is being sent, and leaves them there', async () => {
   const { page, model, view, work, stored } = await userWithScriptedModel();
   model.otherwise = ({ prompts }) => `Did ${prompts.join()}.`;
   const posting = gate();
@@ -74,23 +74,23 @@ it('starts a new task while the last one is still being sent, each with its own 
   await page.keyboard.type('First');
   await page.keyboard.press('Enter');
   await view.main.getByRole('status', { name: '正在准备工作区工具，请稍候' }).waitFor();
-  await page.keyboard.type(' and more');
+  await page.keyboard.type('Sec');
 
   await work.sidebar.getByRole('button', { name: '新任务' }).click();
-  await view.editor.and(page.locator(':focus')).filter({ hasNotText: 'First' }).waitFor();
-  await page.keyboard.type('Second');
+  await view.editor.and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('ond');
   await page.keyboard.press('Enter');
-  await view.says('Did Second.');
+  await view.main.getByText('已收到你的工作，正在连接工具…').waitFor();
   posting.open();
   await expect.poll(async () => (await stored('First')).messages.length).toBe(2);
-  await view.shows('Second');
+  await view.shows('新会话');
+  await view.editor.filter({ hasText: /^Second$/ }).waitFor();
+  await expect.poll(() => view.button('发送').isEnabled()).toBe(true);
+  await page.keyboard.press('Enter');
+  await view.says('Did Second.');
   await view.open('First');
   await view.says('Did First.');
   expect(await view.editor.textContent()).toBe('');
-
-  // What was written behind the first prompt belongs to the next task.
-  await work.sidebar.getByRole('button', { name: '新任务' }).click();
-  await view.editor.filter({ hasText: /^and more$/ }).waitFor();
 });
 
 it('never treats a key that was meant for the draft or for another page as an answer', async () => {

@@ -349,7 +349,7 @@ it('takes files, commands and pictures from the project that is chosen for a new
   expect(prompt).not.toContain(workspace.path);
 });
 
-it('sends a begun task in the project for which it was written, whatever the user looks at meanwhile', async () => {
+it('sends a new task in the selected project, or in the one that was chosen below its text, also after a restart', async () => {
   const { home, page, program, agent, start, work, workspace, model, view } = await userWithScriptedModel();
   const folder = home.makeFolder('lab');
   const lab = await agent.addWorkspace(folder, 'allow');
@@ -363,6 +363,10 @@ it('sends a begun task in the project for which it was written, whatever the use
   await view.editor.click();
   await page.keyboard.type('Sum up the salaries');
   await sidebar.workspaceRow(lab.id).click();
+  await project(folder);
+  expect(await view.editor.innerText()).toBe('Sum up the salaries');
+  await view.main.getByTitle(folder, { exact: true }).click();
+  await view.main.getByRole('menuitemradio', { name: '任务' }).click();
   await project(workspace.path);
   await view.open('Results');
   await newTask();
@@ -381,7 +385,7 @@ it('sends a begun task in the project for which it was written, whatever the use
   await next.says('Summed up.');
   expect(model.calls[0]?.system).toContain(workspace.path);
 
-  // An empty one belongs to the selected project, and a begun one moves at the user's wish.
+  // The choice has gone with its text. The button of a project moves a begun one there.
   await rows.workspaceRow(lab.id).click();
   await next.open('Results');
   await newTask(again);
@@ -392,37 +396,6 @@ it('sends a begun task in the project for which it was written, whatever the use
   await rows.workspace(workspace.id).getByRole('button', { name: '新对话' }).first().click();
   await project(workspace.path, next);
   expect(await next.editor.innerText()).toBe('Compare the results');
-  await rows.createProject('Later');
-  await rows.dialog.waitFor({ state: 'detached' });
-  await project(workspace.path, next);
-
-  // Writing over all of a text begins another one, for the selected project. An undo brings back both.
-  await rows.workspaceRow(lab.id).click();
-  await next.editor.click();
-  const { keyboard } = again;
-  const composer = await ComposerView.of(again);
-  const ways = [
-    () => keyboard.type('x'),
-    () => composer.paste({ text: 'x' }),
-    () => composer.compose('x').then(() => keyboard.insertText('x')),
-  ];
-  for (const write of ways) {
-    await keyboard.press('Home');
-    await keyboard.press('ArrowRight');
-    await keyboard.press('Shift+End');
-    await write();
-    expect(await composer.content()).toBe('Cx');
-    await project(workspace.path, next);
-    await keyboard.press('Control+z');
-
-    await keyboard.press('Control+a');
-    await write();
-    await project(folder, next);
-    expect(await composer.content()).toBe('x');
-    await keyboard.press('Control+z');
-    await project(workspace.path, next);
-    expect(await composer.content()).toBe('Compare the results');
-  }
 });
 
 it('sends each text with the agent and the model for which it was written, also when it waits or comes back', async () => {

@@ -8,7 +8,7 @@ import { HaldenContext, type HaldenStore, useHalden } from '../../shell/state/ha
 import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { SidebarNavigation } from '../../work-area/sidebar/sidebar-navigation.ts';
 import { AttachmentChips, createMentionChip } from '../editor/chips.ts';
-import { KeptDrafts } from '../editor/kept-drafts.ts';
+import { Drafts } from '../editor/drafts.ts';
 import { Composer, type ComposerProps } from './composer.tsx';
 import { PromptQueueList } from './prompt-queue-list.tsx';
 
@@ -17,7 +17,7 @@ vi.mock('./toolbar-fit.ts', () => ({ keepToolbarFitted() {} }));
 Element.prototype.scrollIntoView = () => {};
 afterEach(cleanup);
 
-let drafts = new KeptDrafts();
+let drafts = new Drafts();
 
 type Search = ComposerProps['searchFiles'];
 
@@ -30,7 +30,7 @@ function SelectedComposer({ onSend, searchFiles }: { onSend(): unknown; searchFi
 /** The composer of the selection, at first that of the session "ses". */
 function showComposer(onSend = async () => {}, host = {}, searchFiles?: Search) {
   installTestHost(host);
-  drafts = new KeptDrafts();
+  drafts = new Drafts();
   const values = createStore((set) => ({
     workspaces: [],
     selectedWsId: 'ws',
@@ -147,7 +147,7 @@ test('a draft comes back when the prompt that was sent again, or otherwise prepa
   openSession();
   expect(text()).toBe('');
   startNewTask();
-  expect(text()).toBe('Later');
+  await vi.waitFor(() => expect(text()).toBe('Later'));
 });
 
 test('a prompt that is cut and pasted into another session keeps its files', () => {
@@ -202,7 +202,8 @@ test('Enter sends an "@" inside a word at once, and any text when the search doe
   const { text, type, send } = showComposer(onSend, {}, () => new Promise(() => {}));
   type('Install pino@9');
   send();
-  await vi.waitFor(() => expect(text()).toBe(''));
+  await vi.waitFor(() => expect(drafts.isSending('ses')).toBe(false));
+  expect(text()).toBe('');
   type('Ask @bob');
   send();
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 11_000);

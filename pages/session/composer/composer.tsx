@@ -5,11 +5,12 @@ import {
   memo,
   type ReactNode,
   type Ref,
-  useCallback,
   useEffect,
   useImperativeHandle,
+  useMemo,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react';
 import { confirmLeaveWhileRecording } from '../../classic-chat/dictation/active-recorder.ts';
 import { VoiceButton } from '../../classic-chat/dictation/voice-button.tsx';
@@ -22,7 +23,7 @@ import { useStrayTyping } from '../../shell/kit/stray-typing.ts';
 import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import { getPresetStyle } from '../../work-area/model/preset-styles.ts';
 import { WorkspacePicker } from '../../work-area/picker/workspace-picker.tsx';
-import type { MentionEditorHandle } from '../editor/editor-handle.ts';
+import { createEditorHandle, type MentionEditorHandle } from '../editor/editor-handle.ts';
 import { type EditorSources, MentionEditor } from '../editor/mention-editor.tsx';
 import { type EditorPart, trimEditorParts } from '../model/prompt/editor-parts.ts';
 import type { CapabilityCategory, CapabilityItem } from '../model/prompt/recent-capabilities.ts';
@@ -51,13 +52,13 @@ const VOICE_TEXTS = {
 const TOOLBAR_GROUP = 'flex shrink-0 items-center gap-0.5 [zoom:var(--toolbar-scale,1)]';
 
 export interface ComposerHandle extends Pick<MentionEditorHandle, 'focus'> {
-  /** Adds lines to the draft, and stores it at once. They are only taken when there is an editor for them. */
-  addLines(take: () => string): void;
+  /** Adds lines to the draft, and stores it at once. */
+  addLines(text: string): void;
 }
 
 export interface ComposerProps extends EditorSources, AgentChoice {
   ref?: Ref<ComposerHandle>;
-  /** Resolves to false when the prompt was not sent; the composer then keeps it. */
+  /** Resolves to false when the prompt was not sent; its text then comes back. */
   onSend(parts: EditorPart[], workspaceId?: string): unknown;
   onEmptyChange?(empty: boolean): void;
   /** Stops the run. Given only while there is one: Escape in the editor calls it. */
@@ -101,32 +102,23 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const [selectedWsId, selectedSessionId] = useHalden(
     (halden) => [halden.selectedWsId, halden.selectedSessionId] as const,
   );
-  const editor = useRef<MentionEditorHandle>(null);
-  // What is dictated belongs to this draft, also when it arrives after the user has left the session.
-  const draft = useRef<MentionEditorHandle>(null);
-  const setEditor = useCallback((handle: MentionEditorHandle | null) => {
-    editor.current = handle;
-    draft.current = handle ?? draft.current;
-  }, []);
+  const field = drafts.fieldOf(selectedSessionId);
+  const editor = useMemo(() => createEditorHandle(field, props.workspaceRoot), [field, props.workspaceRoot]);
   const recording = useRef(false);
   useImperativeHandle(
     props.ref,
     () => ({
-      focus: () => editor.current?.focus(),
-      addLines(take) {
-        const text = editor.current && take();
-        if (!text) return;
-        editor.current?.addLines(text);
+      focus: editor.focus,
+      addLines(text) {
+        editor.addLines(text);
         drafts.storeNow();
       },
     }),
-    [drafts],
+    [editor, drafts],
   );
   const fileInput = useRef<HTMLInputElement>(null);
   const imageInput = useRef<HTMLInputElement>(null);
-  const sending = useRef(false);
-  const sentText = useRef('');
-  const [empty, setEmpty] = useState(true);
+  const empty = useSyncExternalStore(field.subscribe, () => field.isEmpty);
   const { onEmptyChange } = props;
   useEffect(() => onEmptyChange?.(empty), [onEmptyChange, empty]);
   const [error, showError] = useTimedNotice('error', ERROR_NOTICE_MS);
@@ -141,22 +133,21 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const scope = `${workspaceId}:${selectedSessionId}:${resets}`;
   const [mcp, setMcp] = useStateUntil<string>(scope);
 
-  // A prompt that is being sent goes as a whole afterwards, if nobody has changed it.
-  const removeSkills = useStableCallback(() => {
-    if (!sending.current) editor.current?.clearSlashes();
-  });
-  // Skills belong to a workspace.
-  useEffect(() => (workspaceId ? removeSkills : undefined), [workspaceId, removeSkills]);
+  // Skills belong to a workspace, and a new task starts without them.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace is a reason.
+  useEffect(() => {
+    if (selectedSessionId === null) editor.clearSlashes();
+  }, [workspaceId]);
   useWindowEvent('composer:clearSlashes', () => {
     // When a new task replaces an open session, that session's composer still gets the event. Its draft must not change.
     if (store.getState().selectedSessionId !== selectedSessionId) return;
-    removeSkills();
+    editor.clearSlashes();
     setResets((count) => count + 1);
   });
 
   // A user who types or tabs elsewhere keeps the focus.
   const startTyping = useStableCallback(() => {
-    if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
+    if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.focus();
   });
   useWindowEvent('composer:focus', startTyping);
   const box = useRef<HTMLDivElement>(null);
@@ -165,7 +156,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     if (disabled || !box.current || (isForAnswer && document.querySelector(ANSWER_FIELD))) return;
     // Under a request the empty composer is invisible until it has the focus, which only a visible field can take.
     box.current.style.visibility = 'visible';
-    editor.current?.focus();
+    editor.focus();
     box.current.style.visibility = '';
   });
   // The session that is opened may be the shown one.
@@ -173,70 +164,56 @@ export const Composer = memo(function Composer(props: ComposerProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another project or session or a new task is a reason to start typing.
   useEffect(() => {
-    // One frame later the editor has its handle.
+    // The control that has led here may still get the focus back in this frame.
     const frame = requestAnimationFrame(startTyping);
     return () => cancelAnimationFrame(frame);
   }, [disabled, workspaceId, selectedWsId, selectedSessionId, resets, startTyping]);
 
   async function submit() {
     if (attachments.attaching) return showInfo(t('composer.addingFiles'));
-    if (!editor.current || disabled) return;
-    if (warming || sending.current) {
-      // With large pictures, this takes long enough to write the next prompt.
-      const text = editor.current.getText();
-      if (text.trim() !== '' && text !== sentText.current) showInfo(t('composer.stillSending'));
-      else if (warming) showInfo(t('session.receivedConnecting'));
-      return;
-    }
-    // The first prompt opens its session, and this composer goes.
-    const mayLeave = selectedSessionId !== null || !recording.current || (await confirmLeaveWhileRecording());
-    if (!mayLeave || !editor.current) return;
-    // The text for a new task may have got its pictures while another workspace was chosen.
-    const moving = selectedSessionId === null ? editor.current.moveCopies(props.workspaceRoot) : null;
-    if (moving !== null) {
-      sending.current = true;
-      await attachments.runJob(() => moving.then(() => null));
-      sending.current = false;
-      // The user may have left meanwhile, and finds the prompt again in the view for a new task.
-      if (!editor.current) return;
-    }
-    const parts = trimEditorParts(editor.current.getParts());
-    if (parts.length === 0) return;
-    if (mcp) parts.push({ type: 'mcp', name: mcp });
+    if (disabled) return;
+    if (warming) return showInfo(t('session.receivedConnecting'));
     const { onQueue, onSend } = props;
+    // With large pictures, this takes long enough to write the next prompt.
+    if (!busy && drafts.isSending(selectedSessionId))
+      return void (field.isEmpty || showInfo(t('composer.stillSending')));
+    // The first prompt opens its session, and this composer goes.
+    if (selectedSessionId === null && recording.current && !(await confirmLeaveWhileRecording())) return;
+    // The text for a new task may have got its pictures while another workspace was chosen.
+    const moving = selectedSessionId === null ? editor.moveCopies(props.workspaceRoot) : null;
+    if (moving !== null) await attachments.runJob(() => moving.then(() => null));
+    // The user may have left meanwhile, and finds the prompt again in the view for a new task.
+    if (!field.root.isConnected) return;
+    const parts = trimEditorParts(editor.getParts());
+    if (parts.length === 0 || (busy && !onQueue)) return;
+    if (mcp) parts.push({ type: 'mcp', name: mcp });
     // Whoever writes a prompt after a request has gone knows to what Escape belongs.
     endKeyNotice();
-    const clearSent = editor.current.markForClearing();
-    sentText.current = editor.current.getText();
-    editor.current.focus();
+    editor.focus();
     props.onAcceptModel?.();
 
     if (busy) {
-      if (!onQueue) return;
-      onQueue(parts);
+      onQueue?.(parts);
+      drafts.clear(selectedSessionId);
     } else {
-      const otherWorkspace = showWorkspaceSelector && workspaceId !== selectedWsId ? workspaceId : null;
-      sending.current = true;
-      try {
-        if ((await onSend(parts, otherWorkspace ?? undefined)) === false) return;
-      } finally {
-        sending.current = false;
-      }
+      const otherWorkspace =
+        showWorkspaceSelector && workspaceId !== selectedWsId ? (workspaceId ?? undefined) : undefined;
+      const post = async () => (await onSend(parts, otherWorkspace)) !== false;
+      if (!(await drafts.send(selectedSessionId, post))) return;
     }
-    clearSent();
     setMcp(null);
   }
 
   /** The button is disabled afterwards and would lose the focus, when the user wants to write what to do instead. */
   function stop() {
     props.onAbort?.();
-    editor.current?.focus();
+    editor.focus();
   }
 
   function pickCapability(category: CapabilityCategory, { name, displayName }: CapabilityItem) {
-    if (category === 'skills') return editor.current?.insertSlash(name, displayName);
+    if (category === 'skills') return editor.insertSlash(name, displayName);
     setMcp(name);
-    editor.current?.focus();
+    editor.focus();
   }
 
   function addChosenFiles({ target }: ChangeEvent<HTMLInputElement>) {
@@ -249,7 +226,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   function pressBox(event: MouseEvent) {
     if (disabled || !(event.target instanceof HTMLElement) || !event.target.hasAttribute('data-free-space')) return;
     event.preventDefault();
-    editor.current?.focus();
+    editor.focus();
   }
 
   const presetStyle = getPresetStyle(props.preset);
@@ -298,19 +275,17 @@ export const Composer = memo(function Composer(props: ComposerProps) {
                 disabled={disabled}
                 onRemove={() => {
                   setMcp(null);
-                  editor.current?.focus();
+                  editor.focus();
                 }}
               />
             </div>
           )}
           <MentionEditor
-            ref={setEditor}
             className={cn('px-4', props.showWelcomeIcon && 'min-h-15')}
             placeholder={t(
               busy ? 'composer.placeholderBusy' : (presetStyle?.composerPlaceholderKey ?? 'composer.placeholder'),
             )}
             disabled={disabled}
-            sending={warming}
             searchFiles={props.searchFiles}
             listCommands={props.listCommands}
             workspaceRoot={props.workspaceRoot}
@@ -319,7 +294,6 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             sessionId={selectedSessionId}
             onSubmit={() => void submit()}
             onAbort={props.onAbort}
-            onEmptyChange={setEmpty}
             onPasteFiles={attachments.addPasted}
             onTextRefused={showError}
           />
@@ -367,7 +341,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
                 agentLocked={props.agentLocked}
                 onAgentChange={(name) => {
                   props.onAgentChange?.(name);
-                  editor.current?.focus();
+                  editor.focus();
                 }}
               />
             </div>
@@ -376,7 +350,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
                 texts={VOICE_TEXTS}
                 disabled={busy || disabled}
                 recordingRef={recording}
-                onTranscribed={(text) => draft.current?.insertText(text)}
+                onTranscribed={(text) => editor.insertText(text)}
               />
               <SendButton
                 busy={busy}

@@ -1,4 +1,4 @@
-import { type DragEvent, type RefObject, useRef, useState } from 'react';
+import { type DragEvent, useRef, useState } from 'react';
 import { i18n } from '../../shell/base/translation.ts';
 import { fileOpsClient } from '../../shell/host/file-ops-client.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
@@ -12,11 +12,7 @@ interface DroppedEntry {
 }
 
 /** Inserts chosen, pasted and dropped files and folders into the editor, and reports those that fail. */
-export function useAttachments(
-  editor: RefObject<MentionEditorHandle | null>,
-  disabled: boolean,
-  showError: (text: string) => void,
-) {
+export function useAttachments(editor: MentionEditorHandle, disabled: boolean, showError: (text: string) => void) {
   const [jobs, setJobs] = useState(0);
   const [dropTarget, setDropTarget] = useState(false);
   // Every child of the box reports its own enter and leave.
@@ -35,36 +31,31 @@ export function useAttachments(
 
   function addFiles(files: readonly File[]) {
     void runJob(async (onTooLarge) => {
-      const added = await editor.current?.insertFileBlocks(files, undefined, onTooLarge);
+      const added = await editor.insertFileBlocks(files, undefined, onTooLarge);
       return added === files.length ? null : i18n.t('composer.uploadFailed');
     });
   }
 
   function addDropped(entries: readonly DroppedEntry[], dropPoint: Point) {
-    // Read before the files are located, because the user may leave the session meanwhile.
-    const draft = editor.current;
-    if (!draft) return;
-    const first = draft.keepPlace(dropPoint);
+    const first = editor.keepPlace(dropPoint);
     // The others go to the end, and so does the caret.
-    const end = entries.length > 1 ? draft.keepPlace() : first;
+    const end = entries.length > 1 ? editor.keepPlace() : first;
     void runJob(async (onTooLarge) => {
       const failed: string[] = [];
       let place = first;
       for (const { file, folder, isFolder } of await Promise.all(entries.map(locate))) {
-        if (folder) await draft.insertDirectoryPaths([folder], place);
-        if (folder || (!isFolder && (await draft.insertFileBlocks([file], place, onTooLarge)))) place = end;
+        if (folder) await editor.insertDirectoryPaths([folder], place);
+        if (folder || (!isFolder && (await editor.insertFileBlocks([file], place, onTooLarge)))) place = end;
         else failed.push(file.name);
       }
       return failed.length > 0 ? i18n.t('composer.referencesFailed', { names: failed.join('、') }) : null;
-    }).then(() => [first, end].forEach(draft.forgetPlace));
+    }).then(() => [first, end].forEach(editor.forgetPlace));
   }
 
   async function chooseFolder() {
-    // The page still reacts to clicks while the system's dialog is open.
-    const draft = editor.current;
     const answer = await fileOpsClient.selectDirectory({ title: i18n.t('composer.attachFolder') }).catch(() => null);
     if (answer?.code !== 0) showError(i18n.t('composer.uploadFailed'));
-    else if (answer.data) await draft?.insertDirectoryPaths([answer.data]);
+    else if (answer.data) await editor.insertDirectoryPaths([answer.data]);
   }
 
   /** Dragged text is left to the editor. */
@@ -97,19 +88,16 @@ export function useAttachments(
   };
 
   function addPasted(files: readonly File[]) {
-    // Read before the files are located, because the user may leave the session meanwhile.
-    const draft = editor.current;
-    if (!draft) return;
-    const place = draft.keepPlace('caret');
+    const place = editor.keepPlace('caret');
     void runJob(async (onTooLarge) => {
       const named = files.map((file) => ({ file: withPastedName(file, new Date()), isFolder: false }));
       const entries = await Promise.all(named.map(locate));
       const folders = entries.flatMap(({ folder }) => folder ?? []);
-      await draft.insertDirectoryPaths(folders, place);
+      await editor.insertDirectoryPaths(folders, place);
       const rest = entries.flatMap(({ folder, file }) => (folder ? [] : file));
-      const added = await draft.insertFileBlocks(rest, place, onTooLarge);
+      const added = await editor.insertFileBlocks(rest, place, onTooLarge);
       return added === rest.length ? null : i18n.t('composer.uploadFailed');
-    }).then(() => draft.forgetPlace(place));
+    }).then(() => editor.forgetPlace(place));
   }
 
   return { attaching: jobs > 0, dropTarget, dropHandlers, addFiles, addPasted, chooseFolder, runJob };

@@ -5,9 +5,6 @@ const MAX_STEPS = 200;
 export interface FieldSnapshot {
   content: DocumentFragment;
   selection: Span;
-  /** That of a new task. */
-  workspaceId: string;
-  textNumber: number;
 }
 
 /** Undo and redo of the field. The browser's own history knows nothing of chips that a script inserts or removes. */

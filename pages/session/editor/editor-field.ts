@@ -4,11 +4,11 @@ import { EditHistory, type FieldSnapshot } from './edit-history.ts';
 import {
   CARET_STOP,
   CHIP_CHARACTER,
+  contentOf,
   NO_BREAK_SPACE,
   offsetAt,
   outlineOf,
   rangeBetween,
-  restoreContent,
   type Span,
 } from './field-content.ts';
 import { KeptPlaces } from './kept-places.ts';
@@ -21,8 +21,16 @@ export interface Point {
 
 /** Keys that follow each other within this time are undone together. */
 const TYPING_PAUSE_MS = 1000;
+/** Between two looks at whether the user is still composing a text. */
+const COMPOSITION_CHECK_MS = 50;
 
-/** Edits the content and the caret of the editable element, and keeps its undo history. */
+/** `late`: the user may be typing elsewhere in the text. `typed`: the browser has edited it. */
+export type ChangeKind = 'late' | 'typed' | 'edited';
+
+/**
+ * One text that is being written, in an element of its own, with its caret and its undo history. A view only shows that
+ * element, so whatever arrives later, such as a file or a dictation, gets into the right text.
+ */
 export class EditorField {
   private readonly history = new EditHistory();
   /** Where the selection was when the field lost the focus. */
@@ -30,33 +38,38 @@ export class EditorField {
   private lastInput: { type: string; time: number; caret: number } | null = null;
   /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
   private caretAfterDeletion: ((length: number) => number) | null = null;
-  private successor: EditorField | null = null;
-  private readonly places: KeptPlaces;
   /** An input method is composing a text. Any change of its text would end that. */
   isComposing = false;
-  /**
-   * The workspace for which a new task is written. A text that an undo brings back into the empty field, or in place of
-   * the one that was written over it, has its own.
-   */
-  workspaceId = '';
-  /** Grows when the user writes another text over all of the earlier one. */
-  private textNumber = 0;
-  private isOverwriting = false;
+  readonly root = document.createElement('div');
+  private readonly places = new KeptPlaces(this.root);
+  private readonly listeners = new Set<(kind: ChangeKind) => void>();
 
-  constructor(
-    readonly root: HTMLElement,
-    /**
-     * Called after every change that does not come from the browser's own editing. `isLate` is true when the user may be
-     * typing elsewhere in the text.
-     */
-    private readonly onChange: (isLate?: boolean) => void,
-  ) {
-    this.places = new KeptPlaces(root);
+  readonly subscribe = (listener: (kind: ChangeKind) => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
+
+  /** Puts the field into a view. */
+  show(parent: Element): void {
+    parent.append(this.root);
   }
 
-  /** The field that has the content now. */
-  get current(): EditorField {
-    return this.successor?.current ?? this;
+  /** Takes the field out of its view. Returns whether it had the focus. */
+  hide(): boolean {
+    const hadFocus = document.activeElement === this.root;
+    this.saveSelection();
+    // The browser ends a composition with the focus, and tells nobody.
+    this.isComposing = false;
+    // It also moves all ranges out of an element that leaves the page.
+    this.places.during(
+      () => this.root.remove(),
+      (offset) => offset,
+    );
+    return hadFocus;
+  }
+
+  get isEmpty(): boolean {
+    return this.outline.trim() === '';
   }
 
   get outline(): string {
@@ -162,7 +175,7 @@ export class EditorField {
       // The page can still have a selection here, which would count instead. Changing it would take the focus.
       if (this.root.contains(getSelection()?.anchorNode ?? null)) getSelection()?.removeAllRanges();
     } else if (start === end || start === at) this.select(this.spanOf(selected));
-    this.onChange(true);
+    this.onChange('late');
   }
 
   replaceAll(...content: (string | Node)[]): void {
@@ -185,11 +198,22 @@ export class EditorField {
   }
 
   /** Puts content that was stored earlier into the empty field. The focus does not change. */
-  fill(stored: unknown[]): void {
-    this.root.replaceChildren();
-    restoreContent(this.root, stored);
+  fill(stored: readonly unknown[]): void {
+    this.root.replaceChildren(...contentOf(stored));
     if (document.activeElement === this.root) this.select(this.end);
     this.onChange();
+  }
+
+  /** Puts a text that could not be sent above what was written since. */
+  addAbove(content: (string | Node)[]): void {
+    const place = this.places.add(0);
+    this.insertAt(place, ...content, ...(this.isEmpty ? [] : ['\n']));
+    this.places.remove(place);
+  }
+
+  /** Resolves when no input method is composing a word here. */
+  async wordEnd(): Promise<void> {
+    while (this.isComposing) await new Promise((resolve) => setTimeout(resolve, COMPOSITION_CHECK_MS));
   }
 
   /** Copies what is selected. The chips of the copy and of the field share their files, which are kept from now on. */
@@ -226,40 +250,19 @@ export class EditorField {
     }
   }
 
-  /** Removes the content up to an offset, also from the history. The focus does not change. */
-  discard(end = Number.POSITIVE_INFINITY): void {
-    this.releaseUnshownPreviews(rangeBetween(this.root, 0, end).extractContents());
+  /** Removes the content, also from the history. The focus does not change. */
+  discard(): void {
+    this.releaseUnshownPreviews(rangeBetween(this.root, 0, this.outline.length).extractContents());
+    this.root.replaceChildren();
     this.forgetHistory();
-    repairAroundChips(this.root);
     this.saved = null;
     this.lastInput = null;
     this.onChange();
   }
 
-  moveTo(field: EditorField): void {
-    field.saved = this.selection;
-    field.places.takeFrom(this.places, () => field.root.append(...this.root.childNodes));
-    this.successor = field;
-  }
-
-  forgetHistory(): void {
+  private forgetHistory(): void {
     for (const content of this.history.contents()) this.releaseUnshownPreviews(content);
     this.history.clear();
-  }
-
-  /** Call before the user writes at the selection, which may be all of the text. */
-  noteWriting(): void {
-    const { start, end } = this.selection;
-    const { outline } = this;
-    this.isOverwriting = start < end && (outline.slice(0, start) + outline.slice(end)).trim() === '';
-  }
-
-  /** Call after every change. Returns true when the user has begun another text by it, over all of the earlier one. */
-  takeOverwriting(): boolean {
-    const { isOverwriting } = this;
-    this.isOverwriting = false;
-    if (isOverwriting) this.textNumber += 1;
-    return isOverwriting;
   }
 
   /** Call before the browser edits the field. Takes over the edits that the browser gets wrong beside a chip. */
@@ -267,7 +270,6 @@ export class EditorField {
     const { inputType, timeStamp } = event;
     // The caret moves inside a composition, which is one step however long it takes.
     if (inputType === 'insertCompositionText') return;
-    if (inputType === 'insertText') this.noteWriting();
     const { start, end } = this.selection;
     const { outline } = this;
     const own = editBesideChip(event, outline, { start, end });
@@ -295,6 +297,7 @@ export class EditorField {
       if (outline[caret] === CHIP_CHARACTER || outline[caret] === CARET_STOP) this.select(caretAt(caret));
     }
     this.lastInput = { type: inputType, time: timeStamp, caret: this.selection.end };
+    this.onChange('typed');
   }
 
   afterComposition(): void {
@@ -321,8 +324,6 @@ export class EditorField {
     if (!target) return;
     const before = this.outline;
     const after = outlineOf(target.content);
-    if (before.trim() === '' || target.textNumber !== this.textNumber) this.workspaceId = target.workspaceId;
-    this.textNumber = target.textNumber;
     this.places.during(
       () => this.root.replaceChildren(target.content),
       (offset) => offsetAfterChange(before, after, offset),
@@ -330,6 +331,10 @@ export class EditorField {
     this.lastInput = null;
     this.select(target.selection);
     this.onChange();
+  }
+
+  private onChange(kind: ChangeKind = 'edited'): void {
+    for (const listener of this.listeners) listener(kind);
   }
 
   /** Before the line break that only holds the last line open. */
@@ -347,8 +352,7 @@ export class EditorField {
     const content = new DocumentFragment();
     for (const node of this.root.childNodes) content.append(node.cloneNode(true));
     content.normalize();
-    const { selection, workspaceId, textNumber } = this;
-    return { content, selection, workspaceId, textNumber };
+    return { content, selection: this.selection };
   }
 
   private select({ start, end }: Span): void {

@@ -5,9 +5,6 @@ import type { EditorField, Point } from './editor-field.ts';
 import { CARET_STOP, NO_BREAK_SPACE, readParts, replaceNoBreakSpaces } from './field-content.ts';
 import { blockOfFile, blockOfPath, deleteTemporaryFile, MAX_COPY_MEGABYTES } from './file-blocks.ts';
 
-/** Between two looks at whether the user is still composing a text. */
-const COMPOSITION_CHECK_MS = 50;
-
 /** Chips go to a place that was kept for them or to the text position under a point; without one, to the end of the field. */
 export interface MentionEditorHandle {
   focus(): void;
@@ -15,11 +12,6 @@ export interface MentionEditorHandle {
   clear(): void;
   /** Empties the field. Temporary files stay, since the sent prompt refers to them. */
   clearDom(): void;
-  /**
-   * Returns a function that removes the current content later, like `clearDom`, but keeps what is typed until then. The
-   * caret goes to the end, because text that is typed inside the content would be removed or keep it in the field.
-   */
-  markForClearing(): () => void;
   getParts(): EditorPart[];
   getText(): string;
   /** At the caret, as if it had been typed. */
@@ -47,17 +39,9 @@ export interface MentionEditorHandle {
   clearSlashes(): void;
 }
 
-export function createEditorHandle(
-  field: EditorField,
-  workspaceRoot: string | undefined,
-  /** Called when a sent prompt has left the field that had it. */
-  onSentRemoved?: (field: EditorField) => void,
-): MentionEditorHandle {
-  // The user may have left the session and come back while files are located and read, so each step asks for the field.
-  function keepPlace(point?: Point | 'caret'): Range {
-    const { current } = field;
-    return current.keepPlace(point === 'caret' ? current.selection.end : current.spanAt(point).end);
-  }
+export function createEditorHandle(field: EditorField, workspaceRoot: string | undefined): MentionEditorHandle {
+  const keepPlace = (point?: Point | 'caret') =>
+    field.keepPlace(point === 'caret' ? field.selection.end : field.spanAt(point).end);
 
   async function insertBlocks(
     point: Point | Range | undefined,
@@ -66,10 +50,10 @@ export function createEditorHandle(
     const place = point instanceof Range ? point : keepPlace(point);
     const blocks = await read();
     if (blocks.length > 0) {
-      while (field.current.isComposing) await new Promise((resolve) => setTimeout(resolve, COMPOSITION_CHECK_MS));
-      field.current.insertAt(place, ...blocks.flatMap((block) => [AttachmentChips(block), NO_BREAK_SPACE]));
+      await field.wordEnd();
+      field.insertAt(place, ...blocks.flatMap((block) => [AttachmentChips(block), NO_BREAK_SPACE]));
     }
-    if (place !== point) field.current.forgetPlace(place);
+    if (place !== point) field.forgetPlace(place);
     return blocks.length;
   }
 
@@ -86,30 +70,12 @@ export function createEditorHandle(
       field.discard();
     },
     clearDom: () => field.discard(),
-    markForClearing() {
-      const { outline } = field;
-      const marked = replaceNoBreakSpaces(outline).trimEnd();
-      field.moveToEnd();
-      return () => {
-        // The user may have left the session and come back meanwhile.
-        const { current } = field;
-        const content = replaceNoBreakSpaces(current.outline);
-        // If the content was rewritten meanwhile, it is a new draft.
-        if (!content.startsWith(marked)) return;
-        current.discard(content.length - content.slice(marked.length).trimStart().length);
-        onSentRemoved?.(current);
-      };
-    },
     getParts: () => readParts(field.root),
     getText: () => replaceNoBreakSpaces(field.root.textContent).replaceAll(CARET_STOP, ''),
-    insertText(text) {
-      // The text may come when another session is shown.
-      const { current } = field;
-      current.replace(current.selection, text);
-    },
+    insertText: (text) => field.replace(field.selection, text),
     addLines: (text) => field.addLines(text),
     keepPlace,
-    forgetPlace: (place) => field.current.forgetPlace(place),
+    forgetPlace: (place) => field.forgetPlace(place),
     async insertFilePaths(paths, point) {
       await insertBlocks(point, () => paths.map((path) => blockOfPath(path, 'file')));
     },
@@ -144,7 +110,7 @@ async function moveCopy(field: EditorField, chip: HTMLElement, workspaceRoot: st
   const copy = new File([await response.blob()], mentionLabel, { type: mentionMime });
   const block = await blockOfFile(copy, workspaceRoot);
   if (typeof block === 'string' || !chip.parentNode) return;
-  field.current.forgetChip(chip);
+  field.forgetChip(chip);
   chip.replaceWith(AttachmentChips(block));
   if (mentionPreviewUrl) URL.revokeObjectURL(mentionPreviewUrl);
   deleteTemporaryFile(chip);

@@ -55,11 +55,7 @@ export function storableContent(root: Node): (string | DOMStringMap)[] {
   );
 }
 
-/** Puts content that was stored earlier into an empty field. */
-export function restoreContent(root: HTMLElement, stored: unknown): void {
-  if (Array.isArray(stored)) root.append(...contentOf(stored));
-}
-
+/** Makes content anew that was stored earlier. */
 export function contentOf(stored: readonly unknown[]): (string | Node)[] {
   return stored.map((leaf) => (isRecord(leaf) ? restoreChip(leaf as DOMStringMap) : String(leaf)));
 }

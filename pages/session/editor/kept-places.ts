@@ -39,15 +39,6 @@ export class KeptPlaces {
     );
   }
 
-  /** Takes over the places of another field together with its content. */
-  takeFrom(others: KeptPlaces, moveContent: () => void): void {
-    const moved = others.places.splice(0);
-    const offsets = moved.map((place) => others.offsetOf(place));
-    moveContent();
-    this.places.push(...moved);
-    for (const [index, place] of moved.entries()) this.put(place, offsets[index] ?? 0);
-  }
-
   private put(place: Range, offset: number): void {
     const { startContainer, startOffset } = rangeBetween(this.root, offset, offset);
     place.setStart(startContainer, startOffset);

@@ -2,14 +2,13 @@ import {
   type ClipboardEvent,
   type KeyboardEvent,
   type MouseEvent,
-  type Ref,
   useEffect,
   useEffectEvent,
   useId,
-  useImperativeHandle,
   useLayoutEffect,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
@@ -22,12 +21,11 @@ import { isEscapeForRequest } from '../requests/request-card.tsx';
 import { skipCaretStop } from './chip-caret.ts';
 import { createMentionChip } from './chips.ts';
 import { copiedContent, copyWithChips } from './copied-content.ts';
-import { EditorField } from './editor-field.ts';
-import { createEditorHandle, type MentionEditorHandle } from './editor-handle.ts';
+import type { Drafts } from './drafts.ts';
+import type { ChangeKind, EditorField } from './editor-field.ts';
 import { installPlaceholderStyle } from './editor-placeholder.ts';
 import { CARET_STOP, CHIP_CHARACTER, contentOf, NO_BREAK_SPACE } from './field-content.ts';
 import { deleteTemporaryFile, withAttachmentChips } from './file-blocks.ts';
-import type { KeptDrafts } from './kept-drafts.ts';
 import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
 import { textAndPictures } from './pasted-drawing.ts';
 import { useCommandSuggestions, useFileSuggestions } from './use-suggestions.ts';
@@ -50,38 +48,34 @@ export interface EditorSources {
   /** The base of relative paths, and the folder in which pasted files are stored. */
   workspaceRoot?: string;
   recentFiles?: readonly string[];
-  /** Where the content stays while another session is shown. */
-  drafts: KeptDrafts;
+  /** They own the fields of all sessions. */
+  drafts: Drafts;
 }
 
 interface MentionEditorProps extends EditorSources {
-  ref: Ref<MentionEditorHandle>;
   /** Null for the first prompt of a new session. */
   sessionId: string | null;
   onSubmit(): void;
   onAbort?(): void;
   placeholder?: string;
   disabled?: boolean;
-  /** The content is being sent. */
-  sending?: boolean;
   className?: string;
-  onEmptyChange(empty: boolean): void;
   onPasteFiles?(files: File[]): void;
   /** A pasted or dropped text was left out; the message says why. */
   onTextRefused(message: string): void;
 }
 
 /**
- * The field in which a prompt is written: text and chips, with lists for "@" and "/". The browser owns its content, so
- * a key renders nothing unless it changes a list. The lists open above the nearest positioned ancestor.
+ * Shows the field of a session, with lists for "@" and "/". The browser owns its content, so a key renders nothing unless
+ * it changes a list. The lists open above the nearest positioned ancestor.
  */
 export function MentionEditor(props: MentionEditorProps) {
-  const { ref, sessionId, drafts, disabled = false, workspaceRoot, listCommands, onEmptyChange } = props;
+  const { sessionId, drafts, disabled = false, workspaceRoot, listCommands } = props;
   const { t } = useTranslation();
   const listId = useId();
-  const root = useRef<HTMLDivElement>(null);
-  const [field, setField] = useState<EditorField | null>(null);
-  const [empty, setEmpty] = useState(true);
+  const holder = useRef<HTMLDivElement>(null);
+  const field = drafts.fieldOf(sessionId);
+  const empty = useSyncExternalStore(field.subscribe, () => field.isEmpty);
   // Null while the list is closed.
   const [commandQuery, setCommandQuery] = useState<string | null>(null);
   const [fileQuery, setFileQuery] = useState<string | null>(null);
@@ -120,56 +114,28 @@ export function MentionEditor(props: MentionEditorProps) {
     setFileQuery(null);
   }
 
-  const restoreDraft = useEffectEvent((created: EditorField) => {
-    drafts.restore(sessionId, created);
-    // A new task starts without skills, and its workspace may not have them. A prompt that is being sent keeps them.
-    if (sessionId === null && !props.sending) created.removeSlashes();
-  });
-  const noteChange = useEffectEvent((changed: EditorField) => drafts.noteChange(sessionId, changed));
   // Else the Enter key, which is about to pick an entry, would send the prompt.
-  const followCaret = useEffectEvent(() => {
-    if (commandQuery !== null || fileQuery !== null) updateLists();
+  const followChange = useEffectEvent((kind: ChangeKind) => {
+    if (kind === 'edited') closeLists();
+    else if (kind === 'late' && (commandQuery !== null || fileQuery !== null)) updateLists();
   });
-  const keepDraft = useEffectEvent((left: EditorField) => drafts.keep(sessionId, left));
   useLayoutEffect(() => {
-    if (!root.current || field) return;
+    if (!holder.current) return;
     installPlaceholderStyle();
-    const created = new EditorField(root.current, (isLate) => {
-      noteChange(created);
-      setEmpty(created.outline.trim() === '');
-      if (isLate) return followCaret();
-      setCommandQuery(null);
-      setFileQuery(null);
-    });
-    restoreDraft(created);
-    setField(created);
-    setEmpty(created.outline.trim() === '');
-  }, [field]);
-  useLayoutEffect(() => (field ? () => keepDraft(field) : undefined), [field]);
-  useLayoutEffect(() => {
-    if (field) drafts.show(sessionId, field);
-  }, [field, drafts, sessionId]);
-
-  useImperativeHandle<MentionEditorHandle | null, MentionEditorHandle | null>(
-    ref,
-    () =>
-      field &&
-      createEditorHandle(field, workspaceRoot, (cleared) => {
-        // The field of a new task may have become that of its session. The next new task gets the replaced draft.
-        if (sessionId !== null) drafts.bringBack(sessionId, cleared);
-        else drafts.takeBack(cleared);
-      }),
-    [field, workspaceRoot, drafts, sessionId],
-  );
-  useLayoutEffect(() => onEmptyChange(empty), [onEmptyChange, empty]);
+    drafts.show(field, holder.current);
+    const unsubscribe = field.subscribe((kind) => followChange(kind));
+    return () => {
+      unsubscribe();
+      drafts.hide(field);
+    };
+  }, [field, drafts]);
   useWindowEvent('composer:prefill', (text) => {
-    if (text && field && !disabled) drafts.replace(sessionId, field, withAttachmentChips(text));
+    if (text && !disabled) drafts.replace(sessionId, withAttachmentChips(text));
   });
 
   function step(direction: 'undo' | 'redo') {
-    if (!field) return;
     field.step(direction);
-    drafts.noteUndo(sessionId, field);
+    drafts.noteUndo(sessionId);
   }
 
   // React's own beforeinput event has no input type and does not come for deletions.
@@ -180,16 +146,15 @@ export function MentionEditor(props: MentionEditorProps) {
       step(inputType === 'historyUndo' ? 'undo' : 'redo');
     } else if (inputType === 'insertFromDrop' && !fits(event.data ?? event.dataTransfer?.getData('text/plain') ?? '')) {
       event.preventDefault();
-    } else field?.beforeInput(event);
+    } else field.beforeInput(event);
   });
   useEffect(() => {
     const listener = (event: InputEvent) => beforeInput(event);
-    field?.root.addEventListener('beforeinput', listener);
-    return () => field?.root.removeEventListener('beforeinput', listener);
+    field.root.addEventListener('beforeinput', listener);
+    return () => field.root.removeEventListener('beforeinput', listener);
   }, [field]);
 
   function fits(text: string): boolean {
-    if (!field) return false;
     const { start, end } = field.selection;
     if (field.outline.length - (end - start) + text.length <= MAX_CHARACTERS) return true;
     props.onTextRefused(t('editor.textTooLong', { limit: MAX_CHARACTERS.toLocaleString('en') }));
@@ -197,7 +162,6 @@ export function MentionEditor(props: MentionEditorProps) {
   }
 
   function updateLists() {
-    if (!field) return;
     const command = listCommands ? (COMMAND.exec(field.outline)?.[1] ?? null) : null;
     const mention = command === null ? mentionBeforeCaret(field) : null;
     setCommandQuery(command);
@@ -206,17 +170,14 @@ export function MentionEditor(props: MentionEditorProps) {
   }
 
   function input(event: InputEvent) {
-    if (!field) return;
     field.afterInput(event);
-    drafts.noteChange(sessionId, field);
-    setEmpty(field.outline.trim() === '');
     // The letters of an unfinished composition are not what the user is looking for.
     if (!event.isComposing) updateLists();
   }
 
   function pick(index: number) {
     const entry = entries[index];
-    if (!field || !entry) return;
+    if (!entry) return;
     if ('name' in entry) return field.replaceAll(`/${entry.name} `);
     const { end } = field.selection;
     const mention = mentionBeforeCaret(field);
@@ -246,9 +207,9 @@ export function MentionEditor(props: MentionEditorProps) {
   function keyDown(event: KeyboardEvent<HTMLElement>) {
     if (isComposing(event)) return;
     if (event.key !== 'Enter') waitingEnter.current = null;
-    field?.leaveChip();
-    if (event.key === 'ArrowLeft') skipCaretStop(event.currentTarget, 'backward', event.shiftKey);
-    if (event.key === 'ArrowRight') skipCaretStop(event.currentTarget, 'forward', event.shiftKey);
+    field.leaveChip();
+    if (event.key === 'ArrowLeft') skipCaretStop(field.root, 'backward', event.shiftKey);
+    if (event.key === 'ArrowRight') skipCaretStop(field.root, 'forward', event.shiftKey);
     const action = actionOf(event);
     if (!action) return;
     event.preventDefault();
@@ -257,7 +218,7 @@ export function MentionEditor(props: MentionEditorProps) {
 
   /** An open list follows the caret, and closes when the caret leaves its word. */
   function caretMoved() {
-    field?.leaveChip();
+    field.leaveChip();
     if (fileQuery !== null) updateLists();
   }
 
@@ -266,20 +227,19 @@ export function MentionEditor(props: MentionEditorProps) {
    * the line breaks.
    */
   function copy(event: ClipboardEvent) {
-    const text = field && copyWithChips(field.copySelected());
+    const text = copyWithChips(field.copySelected());
     if (!text) return;
     event.preventDefault();
     event.clipboardData.setData('text/plain', text);
-    if (event.type === 'cut' && !disabled) field?.replace(field.selection);
+    if (event.type === 'cut' && !disabled) field.replace(field.selection);
   }
 
   function paste(event: ClipboardEvent) {
     event.preventDefault();
-    if (!field || disabled) return;
+    if (disabled) return;
     const { clipboardData } = event;
     const { text, pictures } = textAndPictures(clipboardData);
     if (text !== '' && fits(text)) {
-      field.noteWriting();
       const plain = text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, '');
       field.replace(field.selection, ...contentOf(copiedContent(plain) ?? [plain]));
       updateLists();
@@ -289,7 +249,7 @@ export function MentionEditor(props: MentionEditorProps) {
   }
 
   function click({ target }: MouseEvent) {
-    if (!field || disabled || !(target instanceof Element)) return;
+    if (disabled || !(target instanceof Element)) return;
     const chip = target.closest<HTMLElement>('[data-mention-kind]');
     if (!chip || !target.closest('[data-chip-remove]')) return caretMoved();
     field.removeChips([chip]);
@@ -302,32 +262,42 @@ export function MentionEditor(props: MentionEditorProps) {
 
   const placeholder = props.placeholder ?? t('session.inputPlaceholder');
   const list = { id: listId, active, onActivate: activate, onPick: pick };
+  const look = cn(
+    'wrap-break-word max-h-50 min-h-6 overflow-y-auto whitespace-pre-wrap text-ui leading-6 outline-none',
+    // Also while it is disabled: a prompt that can no longer be sent here can be copied.
+    'select-text',
+    empty && 'empty-editor',
+    disabled ? 'text-ink-3' : 'cursor-text',
+    props.className,
+  );
+  useLayoutEffect(() =>
+    setAttributes(field.root, {
+      role: 'textbox',
+      tabindex: disabled ? '-1' : '0',
+      contenteditable: disabled ? 'false' : 'plaintext-only',
+      spellcheck: 'false',
+      class: look,
+      'data-placeholder': placeholder,
+      'aria-multiline': 'true',
+      'aria-label': t('editor.label'),
+      'aria-placeholder': placeholder,
+      'aria-disabled': String(disabled),
+      'aria-autocomplete': 'list',
+      'aria-controls': entries.length > 0 ? listId : null,
+      'aria-activedescendant': entries[active] ? optionId(listId, active) : null,
+    }),
+  );
   return (
     <>
       {commands.length > 0 && <CommandList list={list} commands={commands} />}
       {fileQuery !== null && <FileMentionList list={list} query={fileQuery} {...files} />}
-      {/* biome-ignore lint/a11y/useSemanticElements: a text area cannot hold chips. */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the events come from the field in it. */}
       <div
-        ref={root}
-        role="textbox"
-        tabIndex={disabled ? -1 : 0}
-        contentEditable={disabled ? false : 'plaintext-only'}
-        spellCheck={false}
-        aria-multiline="true"
-        aria-label={t('editor.label')}
-        aria-placeholder={placeholder}
-        aria-disabled={disabled}
-        aria-autocomplete="list"
-        aria-controls={entries.length > 0 ? listId : undefined}
-        aria-activedescendant={entries[active] ? optionId(listId, active) : undefined}
-        data-placeholder={placeholder}
+        ref={holder}
         onInput={(event) => input(event.nativeEvent)}
-        onCompositionStart={() => {
-          field?.noteWriting();
-          field?.recordStep();
-        }}
+        onCompositionStart={() => field.recordStep()}
         onCompositionEnd={() => {
-          field?.afterComposition();
+          field.afterComposition();
           updateLists();
         }}
         onKeyDown={keyDown}
@@ -338,25 +308,24 @@ export function MentionEditor(props: MentionEditorProps) {
         onClick={click}
         onDragStart={(event) => {
           // The browser would move only the names of files, and no pictures.
-          if (field && copyWithChips(field.copySelected())) event.preventDefault();
+          if (copyWithChips(field.copySelected())) event.preventDefault();
         }}
-        onDrop={() => field?.forgetSelection()}
-        onFocus={() => field?.restoreSelection()}
+        onDrop={() => field.forgetSelection()}
+        onFocus={() => field.restoreSelection()}
         onBlur={() => {
-          field?.saveSelection();
+          field.saveSelection();
           closeLists();
         }}
-        className={cn(
-          'wrap-break-word max-h-50 min-h-6 overflow-y-auto whitespace-pre-wrap text-ui leading-6 outline-none',
-          // Also while it is disabled: a prompt that can no longer be sent here can be copied.
-          'select-text',
-          empty && 'empty-editor',
-          disabled ? 'text-ink-3' : 'cursor-text',
-          props.className,
-        )}
       />
     </>
   );
+}
+
+function setAttributes(element: Element, attributes: Record<string, string | null>): void {
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value === null) element.removeAttribute(name);
+    else if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+  }
 }
 
 /** The "@" in the word that ends at the caret, and what follows it; null when that word has none. */

@@ -2,7 +2,7 @@ import { act, renderHook, waitFor } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { installTestHost, success } from '../../shell/testing/test-host.ts';
-import { KeptDrafts } from '../editor/kept-drafts.ts';
+import { Drafts } from '../editor/drafts.ts';
 import { useSessionAgent } from './use-session-agent.ts';
 import { useSessionModel } from './use-session-model.ts';
 
@@ -14,22 +14,19 @@ it('keeps a picked model for its session only, and follows the stored one elsewh
       success({ P: { exists: true }, q: { exists: false }, r: { exists: false, keyless: true } }),
     'work:getAvailableProviders': () => success({ providers: [] }),
   });
-  const drafts = new KeptDrafts();
+  const drafts = new Drafts();
   const { result, rerender } = renderHook((sessionId) => useSessionModel(sessionId, drafts), {
     initialProps: null as string | null,
   });
   const modelOf = (sessionId: string | null) => {
-    act(() => drafts.noteSelection('ws', sessionId));
     rerender(sessionId);
     return result.current.model?.model;
   };
   await waitFor(() => expect([...result.current.configuredProviderIds]).toEqual(['p', 'r']));
 
   act(() => result.current.pick('p', 'p/picked', ''));
-  act(() => result.current.carryOverTo('new'));
-  expect(['new', 'other', null, 'new'].map(modelOf)).toEqual(['p/picked', 'p/first', 'p/first', 'p/picked']);
-  act(() => dispatchWindowEvent('session:forked', { sessionId: 'new', forkId: 'fork' }));
-  expect(modelOf('fork')).toBe('p/picked');
+  act(() => drafts.becomeSession('created', {}));
+  expect(['created', 'other', null, 'created'].map(modelOf)).toEqual(['p/picked', 'p/first', 'p/first', 'p/picked']);
   expect(host.got('work:setSelectedModel')).toEqual([]);
 
   stored = 'p/second';
@@ -46,7 +43,7 @@ it("uses the bound agent, else the user's choice, else the last one used, else t
     session: null,
     preset: null,
     workItem: null,
-    drafts: new KeptDrafts(),
+    drafts: new Drafts(),
   };
   const { result, rerender } = renderHook(useSessionAgent, { initialProps: base });
   const agentWith = (changes: Partial<typeof base>) => {
@@ -60,9 +57,6 @@ it("uses the bound agent, else the user's choice, else the last one used, else t
   expect(agentWith({ session: { id: 'earlier', agent: 'build' } })).toBe('velmor');
   expect(agentWith({ session: { id: 's', agent: 'build' } })).toBe('build');
   act(() => result.current.choose('plan'));
-  act(() => dispatchWindowEvent('session:forked', { sessionId: 's', forkId: 'fork' }));
-  expect(agentWith({ sessionId: 'fork' })).toBe('plan');
-  rerender(base);
   expect(agentWith({ workItem: { id: '1', workspaceId: 'ws', executionAgent } })).toBe('velmor-employee-1');
   act(() => result.current.choose('ignored'));
   expect(agentWith({ workItem: { id: '1', workspaceId: 'other', executionAgent } })).toBe('plan');

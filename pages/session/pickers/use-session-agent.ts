@@ -3,10 +3,8 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { getAgentTeamSessionBinding } from '../../extensions/model/teams/team-client.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { useWindowEvent } from '../../shell/base/use-window-event.ts';
-import type { KeptDrafts } from '../editor/kept-drafts.ts';
+import type { Drafts } from '../editor/drafts.ts';
 import { defaultAgent, isEmployeeAgent, type LockedAgent } from '../model/prompt/agent-choice.ts';
-import { useSessionChoices } from './use-session-choices.ts';
 
 interface SessionAgentOptions {
   workspaceId: string | null | undefined;
@@ -16,8 +14,8 @@ interface SessionAgentOptions {
   preset: string | null | undefined;
   /** The digital employee's work item that the session runs. */
   workItem: { id: string; workspaceId?: string; executionAgent?: LockedAgent | null } | null | undefined;
-  /** They hold the choice for a session that does not exist yet. */
-  drafts: KeptDrafts;
+  /** They hold the user's choices. */
+  drafts: Drafts;
 }
 
 /** The agent for a session's prompts: the one it is bound to, else the user's choice, else that of its last prompt. */
@@ -26,27 +24,18 @@ export function useSessionAgent({ workspaceId, sessionId, session, preset, workI
   const lockedAgent = (workItem?.workspaceId === workspaceId && workItem?.executionAgent) || teamAgent;
   const locked = Boolean(lockedAgent);
 
-  const [sessionAgentChoices, recordFor] = useSessionChoices<string>('agents');
-  const { agent: forTask } = useStore(drafts.task);
-  const taskAgent = forTask?.preset === (preset ?? null) ? forTask.name : undefined;
+  const picked = useStore(drafts.choices, () => drafts.choicesOf(sessionId ?? null).agent);
   const lastUsed = session?.id === sessionId && !isEmployeeAgent(session?.agent ?? '') ? session?.agent : undefined;
-  const chosen = sessionId ? (sessionAgentChoices[sessionId] ?? lastUsed) : taskAgent;
+  const chosen = picked ?? (sessionId ? lastUsed : undefined);
 
   const choose = useCallback(
-    (name = '') => {
-      if (locked) return;
-      if (sessionId) recordFor(sessionId, name);
-      else drafts.choose({ agent: { name, preset: preset ?? null } });
+    (agent = '') => {
+      if (!locked) drafts.choose(sessionId ?? null, { agent });
     },
-    [locked, sessionId, preset, recordFor, drafts],
+    [locked, sessionId, drafts],
   );
 
-  useWindowEvent('session:forked', (fork) => {
-    const choice = sessionAgentChoices[fork.sessionId];
-    if (choice) recordFor(fork.forkId, choice);
-  });
-
-  return { agent: lockedAgent?.id ?? (chosen || defaultAgent(preset)), lockedAgent, choose, recordFor };
+  return { agent: lockedAgent?.id ?? (chosen || defaultAgent(preset)), lockedAgent, choose };
 }
 
 /** The agent of the team that the session was summoned for. */

@@ -1,21 +1,17 @@
 import type { SelectedModel } from '@velmor/shared/actions/work';
 import { useCallback, useState } from 'react';
 import { useStore } from 'zustand';
-import { useWindowEvent } from '../../shell/base/use-window-event.ts';
-import type { KeptDrafts } from '../editor/kept-drafts.ts';
+import type { Drafts } from '../editor/drafts.ts';
 import { useSelectedModel } from './use-selected-model.ts';
-import { useSessionChoices } from './use-session-choices.ts';
 
 /**
  * The model for a session's prompts: the one that was picked for it, else the stored one. A pick does not change the
- * stored one. `drafts` holds the pick for a session that does not exist yet.
+ * stored one. `drafts` holds the pick.
  */
-export function useSessionModel(sessionId: string | null | undefined, drafts: KeptDrafts) {
+export function useSessionModel(sessionId: string | null | undefined, drafts: Drafts) {
   const settings = useSelectedModel();
   const { selectedModel, providers, configuredProviderIds } = settings;
-  const [sessionModelOverrides, recordFor] = useSessionChoices<SelectedModel | null>('models');
-  const { model: forTask } = useStore(drafts.task);
-  const picked = (sessionId ? sessionModelOverrides[sessionId] : forTask) ?? null;
+  const picked = useStore(drafts.choices, () => drafts.choicesOf(sessionId ?? null).model) ?? null;
   const override = picked && !isGone(picked, settings) ? picked : null;
 
   // The host replaces a stored model that is gone by its default. This stays at the old one until the user has seen that.
@@ -27,27 +23,14 @@ export function useSessionModel(sessionId: string | null | undefined, drafts: Ke
   const model = override ?? selectedModel;
 
   const setPicked = useCallback(
-    (choice: SelectedModel | null) => {
-      if (sessionId) recordFor(sessionId, choice);
-      else drafts.choose({ model: choice ?? undefined });
-    },
-    [sessionId, recordFor, drafts],
+    (model: SelectedModel | null) => drafts.choose(sessionId ?? null, { model }),
+    [sessionId, drafts],
   );
 
   const pick = useCallback(
     (provider: string, model: string, displayName: string) => setPicked({ provider, model, displayName }),
     [setPicked],
   );
-
-  /** Gives the current pick to a session that was just created. */
-  const carryOverTo = useCallback(
-    (newSessionId: string) => {
-      if (override) recordFor(newSessionId, override);
-    },
-    [override, recordFor],
-  );
-
-  useWindowEvent('session:forked', (fork) => recordFor(fork.forkId, sessionModelOverrides[fork.sessionId] ?? null));
 
   /** A model that is gone, and in whose place `model` answers: perhaps one in the cloud for a local one. */
   const replaced = model && previous && previous.model !== model.model ? previous : null;
@@ -64,8 +47,6 @@ export function useSessionModel(sessionId: string | null | undefined, drafts: Ke
     providers,
     configuredProviderIds,
     pick,
-    recordFor,
-    carryOverTo,
     replaced,
     acceptReplacement,
     isGone: (other: SelectedModel) => isGone(other, settings),

@@ -6,20 +6,15 @@ import { TitleBar } from '../../shell/state/title-bar.tsx';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { Composer } from '../composer/composer.tsx';
 import type { PromptSetup } from './state/use-prompt-setup.ts';
-import type { Selection } from './state/use-selection.ts';
 import type { SessionCreation } from './state/use-session-creation.ts';
 
-/** Workspaces of these presets are made for one kind of task, so their composer offers no other workspace. */
-const FIXED_WORKSPACE_PRESETS = ['science', 'design'];
-
 interface NewSessionViewProps {
-  selection: Selection;
   setup: PromptSetup;
   creation: SessionCreation;
 }
 
 /** The welcome and the composer for the first prompt of a session. */
-export function NewSessionView({ selection, setup, creation }: NewSessionViewProps) {
+export function NewSessionView({ setup, creation }: NewSessionViewProps) {
   const { target, composerProps } = setup;
   const { preset } = target;
   const { preparing, draft, teamConnectionIssue } = creation;
@@ -30,12 +25,6 @@ export function NewSessionView({ selection, setup, creation }: NewSessionViewPro
     agentDisplayName: draft.displayName || t('halden.agentTeams.sessionNameFallback'),
     workspaceSelection: { value: draft.workspaceId, onChange: creation.changeDraftWorkspace, localOnly: true },
   };
-  // The text may be for another workspace than the selected one, and the user must see that.
-  const choosesWorkspace =
-    draft !== null ||
-    target.workspaceId !== selection.workspaceId ||
-    !FIXED_WORKSPACE_PRESETS.includes(selection.preset ?? '');
-
   return (
     <>
       <TitleBar>
@@ -70,9 +59,11 @@ export function NewSessionView({ selection, setup, creation }: NewSessionViewPro
             </div>
           )}
           <Composer
-            key={creation.taskCount}
             {...composerProps}
-            workspaceSelection={{ value: target.workspaceId, onChange: composerProps.drafts.pickWorkspace }}
+            workspaceSelection={{
+              value: target.workspaceId,
+              onChange: (workspaceId) => setup.drafts.choose(null, { workspaceId }),
+            }}
             {...teamProps}
             onSend={creation.createSessionAndSend}
             onAbort={creation.cancel}
@@ -81,7 +72,6 @@ export function NewSessionView({ selection, setup, creation }: NewSessionViewPro
             showWelcomeIcon
             welcomePreparing={preparing}
             preset={preset}
-            showWorkspaceSelector={choosesWorkspace}
           />
         </div>
       </div>

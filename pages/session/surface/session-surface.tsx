@@ -65,10 +65,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
     // Without a connection nobody is signed in. The next one begins with a new view, which restores the draft.
     if (!selection.client) return null;
     if (!selection.workspaceId) return <EmptyState icon={FolderOpen} title={t('session.selectWorkspaceFirst')} />;
-    // A session that was just created opens out of this view, in which the user may be writing on.
-    if (!selection.sessionId || (creation.opening && (showsSession || !runtime.error))) {
-      return <NewSessionView selection={selection} setup={setup} creation={creation} />;
-    }
+    if (!selection.sessionId) return <NewSessionView setup={setup} creation={creation} />;
     // Also while it is being loaded: the user may be writing already.
     if (showsSession || runtime.loading || !runtime.error) {
       const parts = { selection, runtime, setup, sending, deleteAllowed, sidePanel };

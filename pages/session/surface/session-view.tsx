@@ -67,13 +67,12 @@ export function SessionView(props: SessionViewProps) {
   const isLoaded = !opening && !runtime.loading && !runtime.error;
   const waitsForNothing = isLoaded && status.type === 'idle' && !question && !closed;
   const takeTexts = useStableCallback(() => {
-    if (sessionId) composer.current?.addLines(() => takeUnansweredTexts(sessionId));
+    // They stay where they are until there is a field for them.
+    const text = composer.current && sessionId && takeUnansweredTexts(sessionId);
+    if (text) composer.current?.addLines(text);
   });
   useEffect(() => {
-    if (!waitsForNothing) return;
-    // The editor of a view that has just been mounted is ready after its second render.
-    const timer = setTimeout(takeTexts);
-    return () => clearTimeout(timer);
+    if (waitsForNothing) takeTexts();
   }, [waitsForNothing, takeTexts]);
   // When a question ends while it is shown, the user may be writing the answer, and goes on in the composer.
   const isAsked = question !== null;

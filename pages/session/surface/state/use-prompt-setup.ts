@@ -3,12 +3,13 @@ import { useEffect, useMemo, useState } from 'react';
 import { confirmLeaveWhileRecording } from '../../../classic-chat/dictation/active-recorder.ts';
 import type { WorkspaceSkill } from '../../../conversation/model/workspace-skill.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { SidebarNavigation } from '../../../work-area/sidebar/sidebar-navigation.ts';
 import { useRecentFiles } from '../../composer/use-recent-files.ts';
-import { KeptDrafts } from '../../editor/kept-drafts.ts';
+import { Drafts } from '../../editor/drafts.ts';
 import { withSmallerPictures } from '../../editor/smaller-pictures.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
@@ -36,7 +37,7 @@ export type PromptSetup = ReturnType<typeof usePromptSetup>;
 /** What a prompt is made with, in a new session as in an open one: model, agent, skills and recent files. */
 export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPickModel: () => void) {
   const { setAgentTeamDraft } = useHaldenApp();
-  const [drafts] = useState(() => new KeptDrafts());
+  const [drafts] = useState(() => new Drafts());
   useEffect(() => {
     const listening = new AbortController();
     addEventListener('pagehide', drafts.storeNow, listening);
@@ -46,6 +47,7 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
       drafts.release();
     };
   }, [drafts]);
+  useWindowEvent('session:forked', (fork) => drafts.choose(fork.forkId, drafts.choicesOf(fork.sessionId)));
   const target = usePromptTarget(selection, drafts);
   const { client, workspaceId, sessionId, preset, workingDir } = target;
   const models = useSessionModel(sessionId, drafts);
@@ -63,6 +65,7 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
 
   return {
     target,
+    drafts,
     models,
     agents,
     /** What a prompt that is written now is sent with. */

@@ -2,23 +2,26 @@ import { useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import { useHalden } from '../../../shell/state/halden-context.ts';
+import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
-import type { KeptDrafts } from '../../editor/kept-drafts.ts';
+import type { Drafts } from '../../editor/drafts.ts';
 import type { Selection } from './use-selection.ts';
 
 /**
- * Where the next prompt will run: in the selected session, or for a new task in the workspace that the user has chosen
- * for it. Without a text for the task, that choice lasts until the selection changes. A text that the user has begun
- * stays with its workspace, whose files it may name and whose rights the user knows.
+ * Where the next prompt will run: in the selected session, or for a new task in the project that was chosen below the
+ * field, else in the selected one. A team is always for the selected one.
  */
-export function usePromptTarget(selection: Selection, drafts: KeptDrafts) {
-  const { workspaceId: chosenId } = useStore(drafts.task);
+export function usePromptTarget(selection: Selection, drafts: Drafts) {
+  const { agentTeamDraft } = useHaldenApp();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session of the same workspace is a selection too.
-  useLayoutEffect(() => drafts.noteSelection(selection.workspaceId, selection.sessionId), [drafts, selection.key]);
-  useWindowEvent('composer:chooseWorkspace', drafts.chooseWorkspace);
+  useLayoutEffect(() => drafts.noteSelection(), [drafts, selection.key]);
+  // The user has named the project in which to begin, and it is selected now.
+  useWindowEvent('composer:chooseWorkspace', () => drafts.choose(null, { workspaceId: undefined }));
+  const chosenId = useStore(drafts.choices, () => drafts.choicesOf(null).workspaceId);
   const chosen = useHalden(({ workspaces }) => workspaces.find(({ id }) => id === chosenId));
 
-  if (!chosen || selection.sessionId !== null) return selection;
+  const hasTeam = agentTeamDraft?.workspaceId === selection.workspaceId;
+  if (!chosen || selection.sessionId !== null || hasTeam) return selection;
   return {
     ...selection,
     workspaceId: chosen.id,

@@ -5,11 +5,9 @@ import { createStore } from 'zustand';
 import { requiredTeamMcpRegistry } from '../../../extensions/model/mcp/required-team-mcps.ts';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { dispatchWindowEvent } from '../../../shell/base/window-events.ts';
-import { claimUnsentTexts } from '../../../shell/host/unsent-texts.ts';
 import { HaldenContext, type HaldenStore } from '../../../shell/state/halden-context.ts';
 import { HaldenAppProvider, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { installTestHost, lateAnswer, success, toasts } from '../../../shell/testing/test-host.ts';
-import { EditorField } from '../../editor/editor-field.ts';
 import { EMPTY_STATE } from '../../model/runtime/runtime-state.ts';
 import { usePromptSetup } from './use-prompt-setup.ts';
 import { useSelection } from './use-selection.ts';
@@ -52,12 +50,13 @@ function newSessionView(workspaces: object[] = []) {
         key: selection.key,
         drafts: setup.composerProps.drafts,
         choices: setup.choices,
+        target: setup.target,
         ...useSessionCreation(selection, setup, { ...EMPTY_STATE, noteFirstPrompt }),
       };
     },
     { wrapper },
   );
-  const openSession = (id: string) => act(() => (store as HaldenStore).getState().setSelectedSessionId(id));
+  const openSession = (id: string | null) => act(() => (store as HaldenStore).getState().setSelectedSessionId(id));
   const selectWorkspace = (id: string) => act(() => (store as HaldenStore).getState().setSelectedWsId(id));
   return {
     client,
@@ -100,50 +99,54 @@ test('a first prompt that is ready only after the user has left starts its sessi
   expect(result.current.key).toBe('ws_1::ses_other');
 });
 
-test('a new task need not wait for the last one, and a refused prompt comes back without another session', async () => {
+test('a refused prompt comes back, also to a user who has begun another task, and is sent without another session', async () => {
   installTestHost();
-  claimUnsentTexts('user');
-  const { client, result, send } = newSessionView();
+  const { client, result, openSession } = newSessionView();
   const { drafts } = result.current;
-  const field = new EditorField(document.createElement('div'), () => {});
-  field.replaceAll('Hello');
-  drafts.show(null, field);
-  let refuse = (_: Error) => {};
-  client.sessionPromptAsync.mockImplementationOnce(() => new Promise((_, reject) => (refuse = reject)));
-  const first = result.current.createSessionAndSend(PROMPT);
+  drafts.fieldOf(null).replaceAll('Hello');
+  const late = lateAnswer();
+  client.sessionPromptAsync.mockImplementationOnce(() => late.handler() as Promise<void>);
+  const submit = () => drafts.send(null, () => result.current.createSessionAndSend(PROMPT));
+  const first = submit();
   await waitFor(() => expect(client.sessionPromptAsync).toHaveBeenCalledOnce());
-
   act(() => dispatchWindowEvent('composer:clearSlashes'));
-  expect([result.current.preparing, field.outline]).toEqual([false, '']);
-  refuse(new Error('Offline'));
-  expect([await act(() => first), field.outline, result.current.key]).toEqual([false, 'Hello', 'ws_1::']);
-  expect(await send()).toBe(true);
+  drafts.fieldOf(null).replaceAll('Another task');
+  act(() => late.give(Promise.reject(new Error('Offline'))));
+  expect([await act(() => first), drafts.fieldOf(null).outline]).toEqual([false, 'Hello\nAnother task']);
+  drafts.fieldOf(null).replaceAll('Hello');
+  expect(await act(submit)).toBe(true);
   expect(client.createZarnSession).toHaveBeenCalledOnce();
+  openSession('ses_new');
+  expect(drafts.fieldOf(null).isEmpty).toBe(true);
 });
 
-test.each(['stays', 'has begun another task'])(
-  'an agent and a model that are picked while the first prompt is being sent are those of its session, also when the user %s',
-  async (what) => {
-    installTestHost();
-    const { client, result, openSession } = newSessionView();
-    const field = new EditorField(document.createElement('div'), () => {});
-    const { drafts } = result.current;
-    drafts.show(null, field);
-    let post = () => {};
-    client.sessionPromptAsync.mockImplementationOnce(() => new Promise((resolve) => (post = resolve)));
-    const sent = result.current.createSessionAndSend(PROMPT);
+test('what is written and picked while the first prompt is being sent belongs to its session, but not for a user who has left', async () => {
+  installTestHost();
+  const { client, result, openSession } = newSessionView();
+  const { drafts } = result.current;
+  const model = { provider: 'p', model: 'p/picked', displayName: '' };
+  const sendAnd = async (id: string, meanwhile: () => void) => {
+    client.createZarnSession.mockResolvedValueOnce({ id });
+    const late = lateAnswer();
+    client.sessionPromptAsync.mockClear();
+    client.sessionPromptAsync.mockImplementationOnce(() => late.handler() as Promise<void>);
+    drafts.fieldOf(null).replaceAll('Hello');
+    const sent = drafts.send(null, () => result.current.createSessionAndSend(PROMPT));
     await waitFor(() => expect(client.sessionPromptAsync).toHaveBeenCalledOnce());
-    const model = { provider: 'p', model: 'p/picked', displayName: '' };
-    act(() => drafts.choose({ agent: { name: 'plan', preset: null }, model }));
-    if (what !== 'stays') act(() => dispatchWindowEvent('composer:clearSlashes'));
-    post();
-    await act(() => sent);
-
-    expect(client.sessionPromptAsync.mock.calls[0]?.[2]).toMatchObject({ agent: 'velmor' });
-    openSession('ses_new');
-    expect(result.current.choices).toEqual({ agent: 'plan', model });
-  },
-);
+    drafts.fieldOf(null).replaceAll('Next');
+    act(() => drafts.choose(null, { agent: 'plan', model }));
+    meanwhile();
+    await act(async () => late.give(undefined));
+    expect(await act(() => sent)).toBe(true);
+  };
+  await sendAnd('ses_1', () => {});
+  expect(result.current).toMatchObject({ key: 'ws_1::ses_1', choices: { agent: 'plan', model } });
+  expect([drafts.fieldOf('ses_1').outline, drafts.fieldOf(null).outline]).toEqual(['Next', '']);
+  openSession(null);
+  await sendAnd('ses_2', () => openSession('ses_1'));
+  expect([drafts.fieldOf('ses_2').outline, drafts.fieldOf(null).outline]).toEqual(['', 'Next']);
+  expect([drafts.choicesOf('ses_2').agent, drafts.choicesOf(null).agent]).toEqual(['velmor', 'plan']);
+});
 
 test.each([
   [new TypeError('Failed to fetch'), 'Agent 服务暂时没有响应，请稍后重试', 1],
@@ -203,41 +206,21 @@ test('a team is summoned once its MCP servers are there, and only once when its 
   expect(result.current).toMatchObject({ key: 'ws_1::ses_team', app: { agentTeamDraft: null } });
 });
 
-test.each([
-  ['another project was chosen for the new task', 'local', 'ws_2'],
-  ['the new task was for a remote project, which has no teams', 'remote', 'ws_1'],
-])('a team that is chosen after %s runs where the composer says', async (_, workspaceType, runsIn) => {
+test('a team is used for the selected project only, whatever was chosen below the field', async () => {
   const team = { session: { id: 'ses_team' }, team: { runtimeAgentId: 'team-legal' } };
   const host = installTestHost({ 'agentTeam:summon': () => success(team) });
-  const projects = [
-    { id: 'ws_1', path: '/1' },
-    { id: 'ws_2', path: '/2', workspaceType },
-  ];
-  const { client, result, send } = newSessionView(projects);
-  act(() => result.current.drafts.chooseWorkspace('ws_2'));
-  act(() => result.current.app.setAgentTeamDraft(DRAFT));
-  expect(result.current.draft).toEqual({ ...DRAFT, workspaceId: runsIn });
-  expect(result.current.key, 'the selection').toBe('ws_1::');
-
-  expect(await send()).toBe(true);
-  expect(host.got('agentTeam:summon')).toEqual([{ ...DRAFT, workspaceId: runsIn }]);
-  expect(client.sessionPromptAsync.mock.calls[0]?.slice(0, 2)).toEqual([runsIn, 'ses_team']);
-  expect(result.current.key).toBe(`${runsIn}::ses_team`);
-});
-
-test('a team is not used for a text that was begun for another project than the team', async () => {
-  const host = installTestHost();
-  const { client, result, selectWorkspace } = newSessionView([{ id: 'ws_1' }, { id: 'ws_2' }]);
-  const field = new EditorField(document.createElement('div'), () => {});
+  const { client, result, selectWorkspace, openSession } = newSessionView([{ id: 'ws_1' }, { id: 'ws_2' }]);
   act(() => result.current.app.setAgentTeamDraft(DRAFT));
   selectWorkspace('ws_2');
-  act(() => result.current.drafts.show(null, field));
-  field.replaceAll('Hello');
-  selectWorkspace('ws_1');
   expect(result.current.draft).toBeNull();
+  expect(await act(() => result.current.createSessionAndSend(PROMPT))).toBe(true);
+  expect([host.got('agentTeam:summon'), client.sessionPromptAsync.mock.calls[0]?.[0]]).toEqual([[], 'ws_2']);
+  openSession(null);
+  selectWorkspace('ws_1');
+  act(() => result.current.drafts.choose(null, { workspaceId: 'ws_2' }));
+  expect([result.current.draft, result.current.target.workspaceId]).toEqual([DRAFT, 'ws_1']);
   expect(await act(() => result.current.createSessionAndSend(PROMPT, 'ws_2'))).toBe(true);
-  expect(host.got('agentTeam:summon')).toEqual([]);
-  expect(client.sessionPromptAsync.mock.calls[0]?.[0]).toBe('ws_2');
+  expect(host.got('agentTeam:summon')).toEqual([DRAFT]);
 });
 
 test('the user need not wait for a team: another try joins the first, and meanwhile other tasks can start', async () => {

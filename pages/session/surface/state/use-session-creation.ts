@@ -1,6 +1,6 @@
 import type { RequiredTeamMcp } from '@velmor/shared/actions/agent-team';
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
-import { useEffect, useEffectEvent, useLayoutEffect, useReducer, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { setRequiredTeamMcps } from '../../../extensions/model/mcp/required-team-mcps.ts';
 import { summonAgentTeam } from '../../../extensions/model/teams/team-client.ts';
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
@@ -13,11 +13,9 @@ import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
-import type { EditorField } from '../../editor/editor-field.ts';
-import type { TaskChoices } from '../../editor/kept-drafts.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
-import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
+import type { RuntimeOperations } from '../../model/runtime/runtime-state.ts';
 import { selectionKey } from '../../model/surface/selection-key.ts';
 import { showFailure } from './failure-toast.ts';
 import type { PromptSetup } from './use-prompt-setup.ts';
@@ -33,19 +31,9 @@ interface NewSession {
 
 /** Kept after a failure, for another try. */
 interface UnpostedSession {
-  /** The workspace and the prompt's parts, as one text. */
+  /** The workspace and the editor's parts, as one text. */
   prompt: string;
   session: NewSession;
-}
-
-/** A first prompt on its way into its session. */
-interface Creation {
-  forTeam: boolean;
-  unposted?: UnpostedSession;
-  /** Where its draft is once the user has left it for something else. */
-  setAside?: EditorField;
-  /** What was picked in its view until then. */
-  leftWith?: TaskChoices;
 }
 
 export type SessionCreation = ReturnType<typeof useSessionCreation>;
@@ -54,60 +42,38 @@ export type SessionCreation = ReturnType<typeof useSessionCreation>;
 export function useSessionCreation(
   selection: Selection,
   setup: PromptSetup,
-  runtime: Pick<RuntimeState, 'session' | 'messages'> & Pick<RuntimeOperations, 'noteFirstPrompt'>,
+  runtime: Pick<RuntimeOperations, 'noteFirstPrompt'>,
 ) {
   const halden = useHaldenStore();
-  const team = useTeamDraft(setup);
+  const team = useTeamDraft(selection);
   const { draft } = team;
-  const { drafts } = setup.composerProps;
+  const { drafts } = setup;
   const [preparing, setPreparing] = useState(false);
-  /** The session that was created last, until it or another one is shown. */
-  const [createdId, setCreatedId] = useState<string | null>(null);
-  if (createdId && (selection.sessionId ?? createdId) !== createdId) setCreatedId(null);
-  const opening = createdId !== null && createdId === selection.sessionId;
-  const loaded = opening && (runtime.session !== null || runtime.messages.length > 0);
   const compositionEnd = useCompositionEnd();
-  useEffect(() => {
-    // The session's view has a field of its own. Showing it would cut off a word that an input method composes.
-    if (loaded) void compositionEnd().then(() => setCreatedId((id) => (id === createdId ? null : id)));
-  }, [loaded, createdId, compositionEnd]);
-  /** The one that the view for a new task shows. */
-  const creating = useRef<Creation>(null);
-  const [taskCount, countTask] = useReducer((count: number) => count + 1, 0);
+  const creating = useRef(false);
+  /** How often "new task" was chosen. The user then no longer waits for the last one to open. */
+  const newTasks = useRef(0);
+  useWindowEvent('composer:clearSlashes', () => {
+    newTasks.current += 1;
+  });
   const [summoning, setSummoning] = useState(false);
   const stopWaiting = useRef(() => {});
   const cancel = useStableCallback(() => stopWaiting.current());
   const unposted = useRef<UnpostedSession>(null);
 
-  /** Large pictures take seconds, in which the user may begin another task. The prompt is sent without this view then. */
-  const leaveCreation = useEffectEvent(() => {
-    // The choice of a team lasts until its prompt is posted. The user can stop waiting for it.
-    if (!creating.current || creating.current.forTeam) return;
-    creating.current.leftWith = drafts.task.getState();
-    creating.current.setAside = drafts.setAside();
-    creating.current = null;
-    setCreatedId(null);
-    setPreparing(false);
-    countTask();
-  });
-  // "New task" was chosen.
-  useWindowEvent('composer:clearSlashes', () => leaveCreation());
+  // Opening a session discards the prompt that waited for another try.
   useEffect(() => {
-    if (!selection.sessionId) return;
-    leaveCreation();
-    // Opening a session discards the prompt that waited for another try.
-    unposted.current = null;
+    if (selection.sessionId && !creating.current) unposted.current = null;
   }, [selection.sessionId]);
 
   /** Another try with the same prompt goes to the session of the first: it may even have arrived there. */
-  async function sessionFor(client: AgentServerClient, workspaceId: string, body: PromptBody, creation: Creation) {
-    const prompt = JSON.stringify([workspaceId, body.parts]);
-    const earlier = unposted.current?.prompt === prompt ? unposted.current.session : null;
-    unposted.current = null;
-    const title = sessionTitleFromPrompt(body, setup.skills);
-    const session = earlier ?? (await createSession(client, workspaceId, title));
-    creation.unposted = { prompt, session };
-    return session;
+  async function sessionFor(client: AgentServerClient, workspaceId: string, parts: EditorPart[], body: PromptBody) {
+    const prompt = JSON.stringify([workspaceId, parts]);
+    if (unposted.current?.prompt !== prompt) {
+      const title = sessionTitleFromPrompt(body, setup.skills);
+      unposted.current = { prompt, session: await createSession(client, workspaceId, title) };
+    }
+    return unposted.current.session;
   }
 
   /** Resolves to null when the user no longer wants to wait for the hub, or when MCP servers are missing. */
@@ -123,86 +89,71 @@ export function useSessionCreation(
     }
   }
 
-  async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string, creation: Creation) {
+  async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string) {
     const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions, refreshSession } = halden.getState();
-    const isAwaited = () => creating.current === creation;
-    const sentWith = drafts.task.getState();
+    const startedAt = newTasks.current;
+    const { model } = drafts.choicesOf(null);
     const body = await setup.buildPrompt(parts, { workspaceId });
     if (!body) return false;
 
     const movesWorkspace = workspaceId !== selection.workspaceId;
     // The user may have selected something else meanwhile.
-    if (movesWorkspace && isAwaited() && selection.isCurrent()) setSelectedWsId(workspaceId);
+    if (movesWorkspace && newTasks.current === startedAt && selection.isCurrent()) setSelectedWsId(workspaceId);
     const startKey = selectionKey({ selectedWsId: workspaceId, selectedSessionId: null });
     if (movesWorkspace) await refreshWorkspaceSessions(workspaceId);
 
-    const session = await (draft ? summon(draft) : sessionFor(client, workspaceId, body, creation));
+    const session = await (draft ? summon(draft) : sessionFor(client, workspaceId, parts, body));
     if (!session) return false;
     const agent = session.agent ?? body.agent;
-    setup.models.carryOverTo(session.id);
-    if (agent) setup.agents.recordFor(session.id, agent);
-    if (isAwaited()) setCreatedId(session.id);
-
     const folder = workspaceFolder(halden.getState().workspaces.find(({ id }) => id === workspaceId));
     await sendRepaired(folder, () =>
       client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId }),
     );
+    unposted.current = null;
     setup.recordUsedFiles(parts);
 
-    // What the user has picked since then is for the next prompts of this session.
-    const picked = creation.leftWith ?? drafts.task.getState();
-    if (picked.agent && picked.agent !== sentWith.agent && !session.agent) {
-      setup.agents.recordFor(session.id, picked.agent.name);
-    }
-    if (picked.model && picked.model !== sentWith.model) setup.models.recordFor(session.id, picked.model);
-
     const draftReplaced = draft !== null && !team.finish(draft);
+    // The session's view would cut off a word that an input method composes.
+    await compositionEnd();
     // Do not switch if the user has selected something else meanwhile.
-    if (!draftReplaced && isAwaited() && selectionKey(halden.getState()) === startKey) {
-      creating.current = null;
+    const isAwaited = newTasks.current === startedAt && selectionKey(halden.getState()) === startKey;
+    if (!draftReplaced && isAwaited) {
+      drafts.becomeSession(session.id, { agent, model });
       runtime.noteFirstPrompt(session.id);
       setSelectedSessionId(session.id);
-    }
+    } else drafts.choose(session.id, { agent, model });
     void refreshSession(workspaceId, session.id);
     return true;
   }
 
-  /** Resolves to false when nothing was sent, so that the composer keeps the prompt. */
+  /** Resolves to false when nothing was sent, so that the composer gets the prompt back. */
   const createSessionAndSend = useStableCallback(async (parts: EditorPart[], chosenWorkspaceId?: string) => {
     const workspaceId = draft?.workspaceId || chosenWorkspaceId || selection.workspaceId;
     if (!selection.client || !workspaceId || creating.current) return false;
-    const creation: Creation = { forTeam: draft !== null };
-    creating.current = creation;
+    creating.current = true;
     setPreparing(true);
-    let sent = false;
     try {
-      sent = await create(selection.client, parts, workspaceId, creation);
+      return await create(selection.client, parts, workspaceId);
     } catch (error) {
       // The user may have deleted the empty session meanwhile.
-      const isDeleted = error instanceof ApiError && error.status === 404;
-      if (creation.unposted && !isDeleted) unposted.current = creation.unposted;
+      if (error instanceof ApiError && error.status === 404) unposted.current = null;
       showFailure(error, 'session.sendFailed');
+      return false;
+    } finally {
+      creating.current = false;
+      setPreparing(false);
     }
-    if (!sent && creation.setAside) drafts.takeBack(creation.setAside);
-    if (creating.current === creation) creating.current = null;
-    if (!creating.current) setPreparing(false);
-    return sent;
   });
 
   const changeDraftWorkspace = (workspaceId: string) => {
     if (!draft || creating.current || workspaceId === draft.workspaceId) return;
     team.replace({ ...draft, workspaceId });
-    drafts.pickWorkspace(workspaceId);
     halden.getState().setSelectedWsId(workspaceId);
   };
 
   return {
     createSessionAndSend,
-    /** Changes when the view needs a new composer. */
-    taskCount,
-    preparing: preparing || opening,
-    /** The new session is selected and being loaded, or the user is still composing a word in the view for a new one. */
-    opening,
+    preparing,
     /** Given while a team is summoned. */
     cancel: summoning ? cancel : undefined,
     draft,
@@ -218,18 +169,9 @@ async function createSession(client: AgentServerClient, workspaceId: string, tit
 }
 
 /** The agent team that the user has chosen for the next session, and its summoning. */
-function useTeamDraft({ target: { workspaceId, sessionId }, composerProps: { drafts } }: PromptSetup) {
+function useTeamDraft({ workspaceId, sessionId }: Selection) {
   const halden = useHaldenStore();
   const { agentTeamDraft, setAgentTeamDraft, openExtensionsPage } = useHaldenApp();
-  // The new task may be for another workspace than the selected one, with which a team is chosen. The team goes there: its
-  // agents must not run a text with the rights of another workspace. A remote workspace has no teams.
-  useEffect(() => {
-    const { workspaceId: taskId } = drafts.task.getState();
-    const ofTask = halden.getState().workspaces.find(({ id }) => id === taskId);
-    if (!agentTeamDraft || !ofTask || taskId === agentTeamDraft.workspaceId) return;
-    if (ofTask.workspaceType === 'remote') drafts.chooseWorkspace(agentTeamDraft.workspaceId);
-    else setAgentTeamDraft({ ...agentTeamDraft, workspaceId: taskId });
-  }, [agentTeamDraft, setAgentTeamDraft, drafts, halden]);
   const draft = !sessionId && agentTeamDraft?.workspaceId === workspaceId ? agentTeamDraft : null;
   const latestDraft = useRef(agentTeamDraft);
   useLayoutEffect(() => {

@@ -121,8 +121,6 @@ export function useSessionSending(
   );
   const sendOrQueue = useStableCallback(async (parts: EditorPart[]) => {
     if (!running && !sending) return (await post(parts)) === null;
-    // The user has come back while this prompt is being prepared, and finds it in the composer.
-    if (!running && waiting.length === items.length) return false;
     enqueue(parts);
     return true;
   });
@@ -130,7 +128,7 @@ export function useSessionSending(
     if (!opening) return sendOrQueue(parts);
     await new Promise<void>((resolve) => untilLoaded.current.push(resolve));
     if (selection.isCurrent()) return sendOrQueue(parts);
-    // It is still in the composer of its session.
+    // It is in the composer of its session again.
     toast.error(t('session.sendFailed'));
     return false;
   });
