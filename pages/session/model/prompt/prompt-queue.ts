@@ -23,7 +23,7 @@ export type Refusal =
   | 'refused'
   | 'agent_not_found'
   | 'no_model'
-  /** The page was closed while it was being sent. Only the user can tell whether it has arrived. */
+  /** No answer came, or the page was closed before. Only the user can tell whether the prompt has arrived. */
   | 'unknown'
   /** The user has stopped the run before it. */
   | 'stopped';

@@ -65,7 +65,7 @@ test('one prompt is sent after each run, also when a run ends before its request
 test('a refused prompt keeps its place, and waits until another one is sent or the user edits it', async () => {
   const { sent, show, answer, waiting, panel, result } = queued('1', '2');
   await show('a', 'idle');
-  await answer(new Error('Offline'));
+  await answer(new ApiError(500, 'disk_full', 'The disk is full'));
   expect([sent, waiting(), panel().notice]).toEqual([['1'], ['1', '2'], expect.stringContaining('没有发送成功')]);
   const other = result.current.submit(text('Other'));
   await show('a', 'busy');
@@ -73,7 +73,8 @@ test('a refused prompt keeps its place, and waits until another one is sent or t
   expect(await other).toBe(true);
   await show('a', 'idle');
   expect(sent).toEqual(['1', 'Other', '1']);
-  await answer(new Error('Offline'));
+  await answer(new TypeError('Failed to fetch'));
+  expect(panel().notice).toContain('可能已经送达');
   await act(async () => panel().onEdit(panel().items[0]?.id ?? '', 'one'));
   expect(sent).toEqual(['1', 'Other', '1', 'one']);
 });

@@ -69,9 +69,10 @@ export function useSessionSending(
     } catch (error) {
       browsing.noteFailedSend();
       showFailure(error, 'session.sendFailed');
-      const reason = error instanceof ApiError ? error.code : null;
-      if (reason === 'no_model') return reason;
-      return reason === 'agent_not_found' && !setup.agents.lockedAgent ? reason : 'refused';
+      // Without an answer, as when the page is being closed, the prompt may have arrived.
+      if (!(error instanceof ApiError)) return 'unknown';
+      if (error.code === 'no_model') return 'no_model';
+      return error.code === 'agent_not_found' && !setup.agents.lockedAgent ? 'agent_not_found' : 'refused';
     } finally {
       setSendingTo((earlier) => earlier.toSpliced(earlier.indexOf(sessionId), 1));
     }
