@@ -11,6 +11,10 @@ export interface RefusalValues {
   /** The workspace is no longer shared, but would be again after a restart. */
   sharingStopNotStored: undefined;
 
+  /** Questions before a digital employee begins: a repeated request with the same reason says yes. */
+  projectPrograms: { programs: string };
+  unpushedCommits: { branch: string; total: string; commits: string };
+
   /** An entry of an MCP server that the user adds or changes. */
   mcpName: undefined;
   mcpNameReserved: { name: string };

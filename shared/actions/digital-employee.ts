@@ -19,13 +19,14 @@ import type {
   WorkItemInput,
   WorkItemListing,
 } from '../digital-employee/work-item.ts';
+import type { RefusalReason } from '../refusal-reason.ts';
 import type { Request } from './action.ts';
 
 type InWorkspace = { workspaceId: string };
 type Item = InWorkspace & { id: string };
 type InSession = InWorkspace & { sessionId: string };
-/** The question of an earlier refusal with the code `NEEDS_CONSENT`, to which the user has said yes. */
-type Consent = { allowed?: string };
+/** The reason of an earlier refusal with the code `NEEDS_CONSENT`, to which the user has said yes. */
+type Consent = { allowed?: RefusalReason };
 
 type BranchMode = 'new' | 'reuse';
 type SessionWorkItem = WorkItem & { executionAgent: ExecutionAgent };

@@ -184,7 +184,7 @@ test('the feedback source and the delivery schemes of a project work through the
   mkdirSync(join(project, '.velmor'));
   const integrations = { feedback: { sourceId: 'app', connection: feedback.connection, listTool: 'list' } };
   writeFileSync(join(project, '.velmor/digital-employee.json'), JSON.stringify({ version: 1, integrations }));
-  const { msg: allowed } = await request('digitalEmployee:syncFeedback', inWorkspace);
+  const { reason: allowed } = await request('digitalEmployee:syncFeedback', inWorkspace);
   const synced = await request('digitalEmployee:syncFeedback', { ...inWorkspace, allowed });
   expect(synced.data).toMatchObject({ createdCount: 1, nextAfterId: 5 });
   const state = await request('digitalEmployee:getFeedbackSyncState', inWorkspace);

@@ -93,7 +93,11 @@ export function createEngine(needs: EngineNeeds) {
   const feedbackLogs = new FeedbackLogs({ getWorkItemStore, cacheRoot: join(dataFolder, 'feedback-logs') });
   const skills = new EmployeeSkillInstall({ catalogue, hub, skillManager, globalSkillRoots: skillRoots });
   const agents = new EmployeeAgents({ getWorkItemStore, contexts, sessions, configDir, snapshotRoot });
-  const allowedConnections = new AllowedConnections(join(dataFolder, 'allowed-connections.json'), log);
+  const allowedConnections = new AllowedConnections({
+    file: join(dataFolder, 'allowed-connections.json'),
+    log,
+    hasFullAccess: (id) => workspaces().getWorkspace(id)?.permissionMode === 'allow',
+  });
   const integrationContext = new IntegrationContext({ getWorkItemStore, contexts, mergeRequests });
   const preparation = new RunPreparation({
     getWorkItemStore,

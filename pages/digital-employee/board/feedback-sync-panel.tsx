@@ -1,4 +1,5 @@
 import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { useEffect, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
@@ -47,13 +48,13 @@ export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelPr
     };
   }, [workspaceId]);
 
-  /** @param allowed The question to which the user has said yes. */
-  async function sync(name: string, allowed?: string) {
+  /** @param allowed The reason of a refusal, to which the user has said yes. */
+  async function sync(name: string, allowed?: RefusalReason) {
     setSyncing(true);
     setOutcome(null);
     try {
-      const { code, data, msg } = await digitalEmployeeClient.syncFeedback(workspaceId, allowed);
-      if (code === NEEDS_CONSENT) return askToAllow(name, msg, (answered) => void sync(name, answered));
+      const { code, data, msg, reason } = await digitalEmployeeClient.syncFeedback(workspaceId, allowed);
+      if (code === NEEDS_CONSENT && reason) return askToAllow(name, reason, (answered) => void sync(name, answered));
       if (code !== 0 || !data) throw new Error(msg);
       const { fetchedCount: fetched, createdCount: created, nextAfterId, hasMore } = data;
       setCursor({ afterId: nextAfterId, hasMore });

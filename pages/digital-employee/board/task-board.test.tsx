@@ -124,8 +124,8 @@ test.each([
   ['重新开启并执行', 'CLOSED', REOPEN],
   ['立即同步', 'NEW', 'digitalEmployee:syncFeedback'],
 ] as const)('“%s” works only once the user has allowed what the project names', async (name, status, request) => {
-  const question = 'Allow this?\nsh -c a?b';
-  const answers = [{ code: NEEDS_CONSENT, data: null, msg: question }, failure('未登录')];
+  const question = { key: 'projectPrograms', values: { programs: 'sh -c a?b' } };
+  const answers = [{ code: NEEDS_CONSENT, data: null, msg: '', reason: question }, failure('未登录')];
   const { host } = await openItem(workItem({ status }), {
     [BRANCHES]: () => success({ defaultBranch: 'main', branches: ['main'] }),
     'digitalEmployee:getFeedbackSyncState': () => success({ available: true }),

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
@@ -107,12 +108,12 @@ test('a task is created, started and its session shown', async () => {
 });
 
 test('a task that needs the user’s consent is started with it', async () => {
-  const question = '需要您先确认';
+  const question = { key: 'projectPrograms', values: { programs: 'npx bugs' } };
   const { host, onGotoSession } = showHub({
     'digitalEmployee:startWorkItem': (params) =>
-      fieldsOf(params).allowed === question
+      isDeepStrictEqual(fieldsOf(params).allowed, question)
         ? success({ item: ITEM, session: { id: 's1' } })
-        : failure(question, NEEDS_CONSENT),
+        : { ...failure('', NEEDS_CONSENT), reason: question },
   });
   await writeTask();
   await userEvent.click(button('交给员工执行'));

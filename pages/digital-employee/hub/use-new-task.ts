@@ -1,5 +1,6 @@
 import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -64,15 +65,15 @@ export function useNewTask({ workspaceIds, onSaved, onShowTask, onOpenSession }:
     }
   }
 
-  /** @param allowed The question to which the user has said yes. */
-  async function start(task: SavedTask, allowed?: string): Promise<void> {
+  /** @param allowed The reason of a refusal, to which the user has said yes. */
+  async function start(task: SavedTask, allowed?: RefusalReason): Promise<void> {
     const { id, workspaceId } = task;
     const started = await digitalEmployeeClient.startWorkItem(id, workspaceId, allowed);
     // The item exists, so the user goes on from its board.
     if (started.code !== 0) onShowTask(task);
-    if (started.code === NEEDS_CONSENT) {
-      const startAgain = (answered: string) => void start(task, answered).catch(showFailure);
-      return askToAllow(t('halden.employeeManagement.assign'), started.msg, startAgain);
+    if (started.code === NEEDS_CONSENT && started.reason) {
+      const startAgain = (answered: RefusalReason) => void start(task, answered).catch(showFailure);
+      return askToAllow(t('halden.employeeManagement.assign'), started.reason, startAgain);
     }
     const { session } = dataOf(started);
     setDraft(null);

@@ -1,5 +1,6 @@
 import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
 import type { DeliveryScheme } from '@velmor/shared/digital-employee/packaging';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 
 type ParamsOf<Name extends keyof DigitalEmployeeActions> = DigitalEmployeeActions[Name]['params'];
@@ -35,14 +36,14 @@ export const digitalEmployeeClient = {
     sourceBranch?: string,
     targetBranch?: string,
     branchMode: 'new' | 'reuse' = 'new',
-    allowed?: string,
+    allowed?: RefusalReason,
   ) => {
     const how = { reason, sourceBranch, targetBranch, branchMode };
     return callHost('digitalEmployee:reopenWorkItem', { id, workspaceId, ...how, allowed });
   },
   createWorkItem: (input: ParamsOf<'digitalEmployee:createWorkItem'>['input']) =>
     callHost('digitalEmployee:createWorkItem', { input }),
-  syncFeedback: (workspaceId: string, allowed?: string) =>
+  syncFeedback: (workspaceId: string, allowed?: RefusalReason) =>
     callHost('digitalEmployee:syncFeedback', { workspaceId, allowed }),
   getFeedbackSyncState: (workspaceId: string) =>
     callHost('digitalEmployee:getFeedbackSyncState', { workspaceId }, SILENT),
@@ -60,9 +61,9 @@ export const digitalEmployeeClient = {
   deleteWorkItem: (id: string, workspaceId: string) => callHost('digitalEmployee:deleteWorkItem', { id, workspaceId }),
   setStatus: (id: string, workspaceId: string, status: string, payload?: unknown) =>
     callHost('digitalEmployee:setStatus', { id, workspaceId, status, payload }),
-  startWorkItem: (id: string, workspaceId: string, allowed?: string) =>
+  startWorkItem: (id: string, workspaceId: string, allowed?: RefusalReason) =>
     callHost('digitalEmployee:startWorkItem', { id, workspaceId, allowed }),
-  continueWorkItem: (id: string, workspaceId: string, allowed?: string) =>
+  continueWorkItem: (id: string, workspaceId: string, allowed?: RefusalReason) =>
     callHost('digitalEmployee:continueWorkItem', { id, workspaceId, allowed }),
   retryMergeRequest: (id: string, workspaceId: string) =>
     callHost('digitalEmployee:retryMergeRequest', { id, workspaceId }),

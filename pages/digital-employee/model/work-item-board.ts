@@ -8,6 +8,7 @@ import type {
   WorkItemExecution,
   WorkItemRow,
 } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n, type MessageKey } from '../../shell/base/translation.ts';
@@ -58,7 +59,7 @@ interface ActionSteps<Data> {
 }
 
 /** Gets the host's question when the user first has to allow something. */
-type Ask = (question: string) => void;
+type Ask = (question: RefusalReason) => void;
 
 type Answer<Data> = ActionResult<Data> | ActionResult<null>;
 
@@ -131,14 +132,14 @@ export class WorkItemBoard {
     this.view.setState({ actionError: failure || i18n.t('halden.digitalEmployeeRelease.loadFailed') });
   }
 
-  /** @param allowed The question to which the user has said yes. */
-  execute(id: string, ask?: Ask, allowed?: string): Promise<boolean> {
+  /** @param allowed The reason of a refusal, to which the user has said yes. */
+  execute(id: string, ask?: Ask, allowed?: RefusalReason): Promise<boolean> {
     const send = () => client.startWorkItem(id, this.workspaceId, allowed);
     return this.act(send, { failure: 'halden.digitalEmployeeText.text052', ask });
   }
 
   /** The parameters are those of `execute`. */
-  continue(id: string, ask?: Ask, allowed?: string): Promise<boolean> {
+  continue(id: string, ask?: Ask, allowed?: RefusalReason): Promise<boolean> {
     return this.act(() => client.continueWorkItem(id, this.workspaceId, allowed), { ask });
   }
 
@@ -204,7 +205,7 @@ export class WorkItemBoard {
    * Resolves to the id of the new session, or to null when it failed or the user has left the board. The last two parameters
    * are those of `execute`.
    */
-  async reopen(id: string, how: Reopening, ask?: Ask, allowed?: string): Promise<string | null> {
+  async reopen(id: string, how: Reopening, ask?: Ask, allowed?: RefusalReason): Promise<string | null> {
     const { reason, sourceBranch, targetBranch, branchMode } = how;
     const branches = [sourceBranch, targetBranch, branchMode] as const;
     let sessionId: string | null = null;
@@ -257,8 +258,8 @@ export class WorkItemBoard {
     this.view.setState({ busy: true, actionError: null });
     let actionError: string | null = null;
     try {
-      const { code, data, msg } = await send();
-      if (code === NEEDS_CONSENT) ask?.(msg);
+      const { code, data, msg, reason } = await send();
+      if (code === NEEDS_CONSENT && reason) ask?.(reason);
       if (code !== 0) actionError = msg || i18n.t(failure);
       else if (data) done?.(data);
     } catch (error) {

@@ -1,4 +1,5 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -119,9 +120,9 @@ function Actions(props: PartProps & { gitRepository: boolean; onReopen(): void }
   const error = actionError ?? refreshError ?? historyError;
   if (gitRepository && !error && workItemActions(item, gitRepository, sessionDeleted).length === 0) return null;
 
-  const run = (action: 'execute' | 'continue', allowed?: string) => {
+  const run = (action: 'execute' | 'continue', allowed?: RefusalReason) => {
     const name = t(`halden.employeeTaskActions.${action}`);
-    const ask = (question: string) => askToAllow(name, question, (answered) => run(action, answered));
+    const ask = (question: RefusalReason) => askToAllow(name, question, (answered) => run(action, answered));
     void board[action](item.id, ask, allowed);
   };
   return (

@@ -1,4 +1,5 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { Input, Select } from 'antd';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -34,8 +35,8 @@ export function WorkItemReopenDialog({ board, item, onClose, onOpenSession }: Wo
   });
   useEffect(() => void loadBranches(), []);
 
-  async function submit(allowed?: string) {
-    const ask = (question: string) => askToAllow(submitText, question, (answered) => void submit(answered));
+  async function submit(allowed?: RefusalReason) {
+    const ask = (question: RefusalReason) => askToAllow(submitText, question, (answered) => void submit(answered));
     const sessionId = await board.reopen(item.id, { ...form, reason: form.reason.trim() }, ask, allowed);
     if (sessionId === null) return;
     onClose();

@@ -18,7 +18,7 @@ interface Needs {
 
 /** The agent's session refuses the command. */
 const NO_STASHES =
-  'git stash 的内容由用户和其他任务的 Worktree 共用，本任务不能使用该命令。需要暂时撤下改动时，请先创建临时提交，之后再撤回该提交。';
+  'git stash 的内容由用户和其他任务的 Worktree 共用，本任务不能使用该命令（单独执行 git stash list 查看除外）。需要暂时撤下改动时，请先创建临时提交，之后再撤回该提交。';
 
 /** A delivery with such commits waits, unless the agent has made them unrecognisable, for example by a copy. */
 const ONLY_PUSHED =

@@ -1,5 +1,6 @@
 import type { FeedbackSyncResult } from '@velmor/shared/digital-employee/feedback';
 import type { FeedbackBinding } from '@velmor/shared/digital-employee/project-config';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
@@ -26,14 +27,16 @@ export class FeedbackSync {
 
   /**
    * Reads the next page of the project's feedback source. An entry that is known already is refreshed.
-   * @param allowed The question of an earlier refusal, to which the user has said yes.
+   * @param allowed The reason of an earlier refusal, to which the user has said yes.
    */
-  async syncFeedbackItems(workspaceId: string, path: string, allowed?: string): Promise<FeedbackSyncResult> {
-    const binding = feedbackBindingOf(path);
+  async syncFeedbackItems(workspaceId: string, path: string, allowed?: RefusalReason): Promise<FeedbackSyncResult> {
+    const config = requireProjectEmployeeConfig(path);
+    const binding = config.integrations?.feedback;
+    if (!binding) throw new Refusal('当前项目未配置反馈同步插件', 404);
     const store = this.needs.getWorkItemStore();
     const { feedbackSync } = store;
     feedbackSync.bindFeedbackSource(workspaceId, feedbackSourceIdentity(binding));
-    this.needs.allowedConnections.requireAllowed(path, [binding.connection], allowed);
+    this.needs.allowedConnections.requireAllowed({ workspaceId, project: path }, config, allowed);
     const { afterId, latestInitialized, hasMore: hadMore } = feedbackSync.getFeedbackSyncConfig(workspaceId);
     const latest = !latestInitialized;
     const request = { afterId, limit: PAGE_SIZE, feedbackType: USER_FEEDBACK, latest };
@@ -73,10 +76,4 @@ async function fetchFeedbackPage(
 /** Tells two feedback sources apart. */
 function feedbackSourceIdentity({ sourceId, connection, listTool }: FeedbackBinding): string {
   return sourceId ?? `mcp:${sha256(JSON.stringify({ connection, listTool }))}`;
-}
-
-function feedbackBindingOf(path: string): FeedbackBinding {
-  const { integrations } = requireProjectEmployeeConfig(path);
-  if (!integrations?.feedback) throw new Refusal('当前项目未配置反馈同步插件', 404);
-  return integrations.feedback;
 }

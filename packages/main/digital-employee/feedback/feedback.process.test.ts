@@ -27,7 +27,11 @@ function configure(project: string, feedback: object): void {
 
 function feedbackSync() {
   const { store } = emptyStore();
-  const allowedConnections = new AllowedConnections(join(testFolder(), 'allowed.json'), hostLogger);
+  const allowedConnections = new AllowedConnections({
+    file: join(testFolder(), 'allowed.json'),
+    log: hostLogger,
+    hasFullAccess: () => false,
+  });
   return { store, sync: new FeedbackSync({ getWorkItemStore: () => store, allowedConnections, log: hostLogger }) };
 }
 
@@ -66,7 +70,7 @@ it('turns each entry of the source into one bug, also when two requests run at o
   const server = new AnsweringMcpServer({ list: [first] });
   const project = projectWith({ connection: server.connection, listTool: 'list' });
   const { store, sync } = feedbackSync();
-  const { message: allowed } = await sync.syncFeedbackItems('ws', project).catch((refusal) => refusal);
+  const { reason: allowed } = await sync.syncFeedbackItems('ws', project).catch((refusal) => refusal);
 
   const both = await Promise.all([
     sync.syncFeedbackItems('ws', project, allowed),
@@ -103,18 +107,20 @@ it('runs the program of a project only after the user has seen it, and again aft
   const { sync } = feedbackSync();
   const asked = (variable: string) => ({
     code: NEEDS_CONSENT,
-    message: expect.stringMatching(new RegExp(`answering-mcp-server.*（读取环境变量 ${variable}）$`)),
+    message: expect.stringMatching(new RegExp(`answering-mcp-server.* \\(\\$${variable}\\)$`)),
   });
   const refusal = await sync.syncFeedbackItems('ws', project).catch((error) => error);
   expect(refusal).toMatchObject(asked('HOME'));
-  await expect(sync.syncFeedbackItems('ws', project, 'Another question')).rejects.toMatchObject(asked('HOME'));
+  await expect(
+    sync.syncFeedbackItems('ws', project, { key: 'projectPrograms', values: { programs: 'another' } }),
+  ).rejects.toMatchObject(asked('HOME'));
   expect(server.calls()).toEqual([]);
 
-  await sync.syncFeedbackItems('ws', project, refusal.message);
+  await sync.syncFeedbackItems('ws', project, refusal.reason);
   await sync.syncFeedbackItems('ws', project);
   expect(server.calls()).toHaveLength(2);
   configure(project, configured('{env:PATH}'));
-  await expect(sync.syncFeedbackItems('ws', project, refusal.message)).rejects.toMatchObject(asked('PATH'));
+  await expect(sync.syncFeedbackItems('ws', project, refusal.reason)).rejects.toMatchObject(asked('PATH'));
   expect(server.calls()).toHaveLength(2);
 });
 

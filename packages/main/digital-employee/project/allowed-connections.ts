@@ -1,67 +1,95 @@
 import { createHash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import {
   connectionTarget,
-  type McpConnection,
   NEEDS_CONSENT,
   type ProjectEmployeeConfig,
 } from '@velmor/shared/digital-employee/project-config';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { JsonDocument } from '../../core/storage/json-document.ts';
 
 const OWNER_ONLY = 0o600;
 
+/** What the user is asked before an action. The pages say it in the user's language, by its reason. */
+export interface Question {
+  text: string;
+  reason: RefusalReason;
+}
+
+interface Program {
+  /** What is stored of it, as a digest. */
+  identity: unknown;
+  /** As the user reads it. */
+  line: string;
+}
+
+interface Needs {
+  file: string;
+  log: Logger;
+  /** Whether the user has given the agent of this workspace full access. */
+  hasFullAccess: (workspaceId: string) => boolean;
+}
+
 /**
- * The programs and services of a project's configuration that may be used. The file may have come with a cloned folder, so
- * the user has to see each of them once before its first use, and again after any change.
+ * The programs and services that projects may use, as their own files name them. Such a file may have come with a cloned
+ * folder, so the user has to see all of them once before the first use, and any that was changed since.
  */
 export class AllowedConnections {
   /** Digests. */
   private readonly document: JsonDocument<string[]>;
+  private readonly hasFullAccess: Needs['hasFullAccess'];
 
-  constructor(file: string, log: Logger) {
+  constructor({ file, log, hasFullAccess }: Needs) {
     const accept = (value: unknown) => (Array.isArray(value) ? value.filter((each) => typeof each === 'string') : null);
     this.document = new JsonDocument(file, { accept, log, mode: OWNER_ONLY });
+    this.hasFullAccess = hasFullAccess;
   }
 
   /**
-   * Refuses with a question that names those of the project's connections which are not allowed yet.
-   * @param answered The question to which the user has said yes.
+   * Refuses with a question that shows what the project would start or call and the user has not allowed yet.
+   * @param answered The reason of an earlier refusal, to which the user has said yes.
    */
-  requireAllowed(project: string | null, connections: McpConnection[], answered?: string): void {
+  requireAllowed(
+    { workspaceId, project }: { workspaceId: string; project: string | null },
+    config: ProjectEmployeeConfig,
+    answered?: RefusalReason,
+  ): void {
+    if (this.hasFullAccess(workspaceId)) return;
     const allowed = this.document.read() ?? [];
-    const digestOf = (connection: McpConnection) =>
+    const digestOf = ({ identity }: Program) =>
       createHash('sha256')
-        .update(JSON.stringify([project, connection]))
+        .update(JSON.stringify([project, identity]))
         .digest('hex');
-    const others = connections.filter((connection) => !allowed.includes(digestOf(connection)));
+    const others = programsOf(config).filter((program) => !allowed.includes(digestOf(program)));
     if (others.length === 0) return;
-    const names = [...new Set(others.map(describe))].join('\n');
-    const question = `需要您先允许该项目使用以下程序或服务（来自 .velmor/digital-employee.json）：\n${names}`;
-    requireConsent(question, answered);
+    const programs = [...new Set(others.map(({ line }) => line))].join('\n');
+    const text = `需要您先允许该项目使用以下程序或服务（来自 .velmor/digital-employee.json）：\n${programs}`;
+    requireConsent({ text, reason: { key: 'projectPrograms', values: { programs } } }, answered);
     this.document.write([...allowed, ...others.map(digestOf)]);
   }
 }
 
-/** Refuses with the question, unless it is empty or the one to which the user has said yes. */
-export function requireConsent(question: string, answered?: string): void {
-  if (question && answered !== question) throw new Refusal(question, NEEDS_CONSENT);
+/** Refuses with the question, unless there is none or it is the one to which the user has said yes. */
+export function requireConsent(question: Question | null | undefined, answered?: RefusalReason): void {
+  if (question && !isDeepStrictEqual(answered, question.reason)) {
+    throw new Refusal(question.text, NEEDS_CONSENT, question.reason);
+  }
 }
 
-/** Those that a task uses by itself, from its start to the regression after the merge. */
-export function connectionsOfTask({ integrations = {}, mrProvider }: ProjectEmployeeConfig): McpConnection[] {
+/** All that the engine starts or calls by itself, from the sync of feedback to the regression after a merge. */
+function programsOf({ integrations = {}, mrProvider, regressionCommand }: ProjectEmployeeConfig): Program[] {
   const { context = [], feedback, mergeRequest, regression } = integrations;
-  const bindings = [
-    ...context,
-    feedback?.logTool ? feedback : undefined,
-    mrProvider === 'mcp' ? mergeRequest : undefined,
-    regression,
-  ];
-  return bindings.flatMap((binding) => binding?.connection ?? []);
-}
-
-/** With the names of the environment variables whose values it gets. */
-function describe(connection: McpConnection): string {
-  const { target, variables } = connectionTarget(connection);
-  return variables.length > 0 ? `${target}（读取环境变量 ${variables.join('、')}）` : target;
+  const bindings = [...context, feedback, mrProvider === 'mcp' ? mergeRequest : undefined, regression];
+  const programs = bindings.flatMap((binding): Program[] => {
+    if (!binding) return [];
+    const { target, variables } = connectionTarget(binding.connection);
+    // With the environment variables that it reads.
+    const read = variables.map((name) => `$${name}`).join(' ');
+    return [{ identity: binding.connection, line: read ? `${target} (${read})` : target }];
+  });
+  // A job of an MCP server takes its place.
+  if (regression || !regressionCommand) return programs;
+  return [...programs, { identity: { regressionCommand }, line: regressionCommand }];
 }

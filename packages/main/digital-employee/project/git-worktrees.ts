@@ -5,6 +5,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
+import type { Question } from './allowed-connections.ts';
 import { recordUserBranches } from './employee-branch.ts';
 import {
   fetchBranch,
@@ -49,8 +50,8 @@ export interface StartOptions {
 /** Where a new branch starts. */
 export interface BranchStart {
   commit: string;
-  /** For the user: which commits would be published with the branch, because no branch of origin has them. May be empty. */
-  question: string;
+  /** About the commits that would be published with the branch, because no branch of origin has them. */
+  question: Question | null;
 }
 
 export interface WorktreeOptions extends StartOptions {
@@ -187,6 +188,7 @@ export async function chooseStart(
   branch: string | null,
   options: StartOptions,
 ): Promise<BranchStart | null> {
+  await requireRepositoryRoot(repo);
   const isThere = async () => (await hasRef(repo, LOCAL_BRANCHES + branch)) || hasRef(repo, ORIGIN_BRANCHES + branch);
   return branch && (await isThere()) ? null : findStart(repo, options);
 }
@@ -194,7 +196,7 @@ export async function chooseStart(
 /** The newest state of the source branch: that of origin, unless the local branch has commits of its own. */
 async function findStart(repo: string, { sourceBranch, staysLocal }: StartOptions): Promise<BranchStart> {
   const source = sourceBranch?.trim() || (await listGitBranches(repo)).defaultBranch;
-  if (!source && staysLocal) return { commit: await git(repo, 'rev-parse', 'HEAD'), question: '' };
+  if (!source && staysLocal) return { commit: await git(repo, 'rev-parse', 'HEAD'), question: null };
   if (!source) throw new Error('无法确定检出源分支。请先切换到一个分支；项目有远程仓库时，请先将主分支推送到 origin');
   await git(repo, 'check-ref-format', '--branch', source);
   // Full names, because a tag may have the branch's name too.
@@ -203,24 +205,23 @@ async function findStart(repo: string, { sourceBranch, staysLocal }: StartOption
   // Without a connection, the work starts from what is here. The user's own branch is never moved.
   await fetchBranch(repo, source, hostedRef, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
   const hosted = await commitOf(repo, hostedRef);
-  if (hosted && (!local || (await isCommitOnHead(repo, local, hosted)))) return { commit: hosted, question: '' };
-  if (local) return { commit: local, question: staysLocal ? '' : await questionAboutUnpushed(repo, source, local) };
+  if (hosted && (!local || (await isCommitOnHead(repo, local, hosted)))) return { commit: hosted, question: null };
+  if (local) return { commit: local, question: staysLocal ? null : await questionAboutUnpushed(repo, source, local) };
   const hasCommits = await commitOf(repo, 'HEAD');
   throw new Error(`检出源分支不存在：${source}${hasCommits ? '' : '。仓库还没有提交，请先创建一个提交'}`);
 }
 
-async function questionAboutUnpushed(repo: string, source: string, commit: string): Promise<string> {
-  if (!(await hasOrigin(repo))) return '';
+async function questionAboutUnpushed(repo: string, branch: string, commit: string): Promise<Question | null> {
+  if (!(await hasOrigin(repo))) return null;
   const format = ['--no-show-signature', '--encoding=UTF-8', '--format=%h %s'];
   const log = await git(repo, 'log', ...format, commit, '--not', '--remotes=origin', '--');
-  if (!log) return '';
-  const commits = log.split('\n');
-  const more = commits.length - MAX_NAMED_COMMITS;
-  return [
-    `需要您先确认：任务将从本地分支 ${source} 开始，其中尚未推送的提交会在交付代码时随任务分支一起推送到 origin：`,
-    ...commits.slice(0, MAX_NAMED_COMMITS),
-    ...(more > 0 ? [`另有 ${more} 个提交`] : []),
-  ].join('\n');
+  if (!log) return null;
+  const found = log.split('\n');
+  const commits = found.slice(0, MAX_NAMED_COMMITS).join('\n');
+  return {
+    text: `需要您先确认：任务将从本地分支 ${branch} 开始，其中 ${found.length} 个尚未推送的提交会在交付代码时随任务分支一起推送到 origin：\n${commits}`,
+    reason: { key: 'unpushedCommits', values: { branch, total: String(found.length), commits } },
+  };
 }
 
 export async function readWorktreeStatus(folder: string): Promise<WorktreeStatus> {

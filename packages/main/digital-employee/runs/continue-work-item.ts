@@ -1,4 +1,5 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
@@ -33,8 +34,8 @@ interface RestartedRegression {
 export class WorkItemContinuation {
   constructor(private readonly needs: Needs) {}
 
-  /** @param allowed The question of an earlier refusal, to which the user has said yes. */
-  async continueWorkItemExecution(id: string, allowed?: string): Promise<StartedRun | RestartedRegression> {
+  /** @param allowed The reason of an earlier refusal, to which the user has said yes. */
+  async continueWorkItemExecution(id: string, allowed?: RefusalReason): Promise<StartedRun | RestartedRegression> {
     const { preparation, preparing } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
     if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) throw new Error('WorkItem 正在启动中，请勿重复提交');
@@ -88,7 +89,7 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
   }
 
-  private async resume(blocked: WorkItem, allowed?: string): Promise<StartedRun> {
+  private async resume(blocked: WorkItem, allowed?: RefusalReason): Promise<StartedRun> {
     const { preparation } = this.needs;
     const item = await preparation.attachFeedbackLog(blocked);
     const { id } = item;
@@ -113,7 +114,7 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session };
   }
 
-  private async checkOut(item: WorkItem, allowed?: string) {
+  private async checkOut(item: WorkItem, allowed?: RefusalReason) {
     const expected = expectedWorktreeBinding(item);
     const { path, branch } = await this.needs.preparation.createWorktree(item, allowed);
     if (!isSamePath(path, expected.worktreePath)) throw new Error('WorkItem Worktree 绑定异常');

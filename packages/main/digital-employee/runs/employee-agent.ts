@@ -25,11 +25,14 @@ const OWN_FOLDER = '.velmor';
 /**
  * All worktrees of a repository share one list of stashes: "git stash pop" would take the changes of the user or of another
  * task. The second pattern is for options of git before the command, such as "-C". Both also refuse commands that only
- * mention it, because a narrower pattern would miss some place in a script.
+ * mention it, because a narrower pattern would miss some place in a script. Only the plain list, which changes nothing, is
+ * excepted.
  */
-const NO_STASHES: PermissionRule[] = ['*git stash*', '*git -* stash*'].map((pattern) => {
-  return { permission: 'bash', pattern, action: 'deny' };
-});
+const NO_STASHES: PermissionRule[] = [
+  deny('bash', '*git stash*'),
+  deny('bash', '*git -* stash*'),
+  { permission: 'bash', pattern: 'git stash list', action: 'allow' },
+];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { FINISHED_STATUSES, type WorkItem, type WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { startOfNextExecution } from '../delivery/request-events.ts';
 import { requireConsent } from '../project/allowed-connections.ts';
 import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
@@ -33,8 +34,8 @@ interface Reused {
 export class WorkItemReopening {
   constructor(private readonly needs: Needs) {}
 
-  /** @param allowed The question of an earlier refusal, to which the user has said yes. */
-  async reopenEndedWorkItem(id: string, reopening: Reopening, allowed?: string): Promise<StartedRun> {
+  /** @param allowed The reason of an earlier refusal, to which the user has said yes. */
+  async reopenEndedWorkItem(id: string, reopening: Reopening, allowed?: RefusalReason): Promise<StartedRun> {
     const { preparation, preparing, start } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
     const isGit = await needsWorktree(preparation.existing(id).workspacePathSnapshot);
@@ -58,7 +59,7 @@ export class WorkItemReopening {
     requested: WorkItem,
     wanted: Reopening,
     isGit: boolean,
-    allowed: string | undefined,
+    allowed: RefusalReason | undefined,
   ): Promise<void> {
     const { preparation } = this.needs;
     const store = this.needs.getWorkItemStore();
@@ -74,7 +75,7 @@ export class WorkItemReopening {
     const start = isGit ? await preparation.chooseStart(requested, sourceBranch, reused.branchName) : null;
     const item = preparation.requireUnchanged(requested);
     const employeeContext = preparation.buildContext(item, isGit, allowed);
-    requireConsent(start?.question ?? '', allowed);
+    requireConsent(start?.question, allowed);
     store.transaction(() => {
       store.learnings.invalidateTaskLearnings(item.id);
       const { id: executionId, executionNumber } = store.createExecution(item.id, {

@@ -4,6 +4,7 @@ import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import type { EmployeeContextSnapshot } from '@velmor/shared/digital-employee/employee-context';
 import type { WorkItem, WorkItemDetail, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
@@ -11,7 +12,7 @@ import type { ExecutionPrompts } from '../context/execution-prompt.ts';
 import { blockItem } from '../delivery/end-item.ts';
 import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { type AllowedConnections, connectionsOfTask, requireConsent } from '../project/allowed-connections.ts';
+import { type AllowedConnections, requireConsent } from '../project/allowed-connections.ts';
 import {
   assertWorktreeBinding,
   type BranchStart,
@@ -111,14 +112,14 @@ export class RunPreparation {
   /**
    * Builds the context that the execution will store. Refuses when the project names programs or services that the user has
    * not allowed yet. As long as there is no execution, a user who does not agree can still edit or delete the item.
-   * @param answered The question of an earlier refusal, to which the user has said yes.
+   * @param answered The reason of an earlier refusal, to which the user has said yes.
    */
-  buildContext(item: WorkItem, gitRepository: boolean, answered?: string): EmployeeContextSnapshot {
-    const { workspacePathSnapshot, workspaceId } = item;
+  buildContext(item: WorkItem, gitRepository: boolean, answered?: RefusalReason): EmployeeContextSnapshot {
+    const { workspacePathSnapshot: project, workspaceId } = item;
     const employee = this.requireAssignment(item);
     const { allowedConnections, contexts } = this.needs;
-    const context = contexts.buildEmployeeContext(workspacePathSnapshot, employee, workspaceId, { gitRepository });
-    allowedConnections.requireAllowed(workspacePathSnapshot, connectionsOfTask(context.config), answered);
+    const context = contexts.buildEmployeeContext(project, employee, workspaceId, { gitRepository });
+    allowedConnections.requireAllowed({ workspaceId, project }, context.config, answered);
     return context;
   }
 
@@ -126,13 +127,14 @@ export class RunPreparation {
    * Stores the context with which the execution works. Until its first prompt could be made, the user may still have to
    * correct the project's configuration, which is therefore read again. Refuses like `buildContext`.
    */
-  ensureEmployeeContext(item: WorkItem, answered?: string): WorkItem {
+  ensureEmployeeContext(item: WorkItem, answered?: RefusalReason): WorkItem {
     const { employeeContext: stored, integrationContextReadAt } = item.detail;
     if (stored && integrationContextReadAt) return item;
     const context = stored ?? this.needs.contexts.workItemEmployeeContext(item);
     const { workflowId } = context.config;
     const config = { ...requireProjectEmployeeConfig(item.workspacePathSnapshot ?? undefined), workflowId };
-    this.needs.allowedConnections.requireAllowed(item.workspacePathSnapshot, connectionsOfTask(config), answered);
+    const { workspaceId, workspacePathSnapshot: project } = item;
+    this.needs.allowedConnections.requireAllowed({ workspaceId, project }, config, answered);
     return this.store().update(item.id, { detail: { ...item.detail, employeeContext: { ...context, config } } });
   }
 
@@ -143,15 +145,19 @@ export class RunPreparation {
   /**
    * Creates the worktree of the current execution, or finds it again. With a new branch, it stores with what the delivery
    * will be compared, and whether the user was asked about the history up to there.
-   * @param allowed The question to which the user has said yes.
+   * @param allowed The reason of an earlier refusal, to which the user has said yes.
    * @param chosen Where a new branch starts, if that was chosen before.
    */
-  async createWorktree(item: WorkItem, allowed?: string, chosen?: BranchStart | null): Promise<WorkItemWorktree> {
+  async createWorktree(
+    item: WorkItem,
+    allowed?: RefusalReason,
+    chosen?: BranchStart | null,
+  ): Promise<WorkItemWorktree> {
     const { workspacePathSnapshot, id, sourceKey, executionNumber, deliveryMode } = item;
     const { sourceBranch, branchName, worktreePath } = item;
     if (!workspacePathSnapshot) throw new Error('WorkItem 缺少可执行目录');
     const start = chosen ?? (await this.chooseStart(item));
-    requireConsent(start?.question ?? '', allowed);
+    requireConsent(start?.question, allowed);
     const startedWithoutOrigin = !(await hasOrigin(workspacePathSnapshot)) || undefined;
     const reused = item.detail.executionBranchMode === 'reuse' ? { branchName, worktreePath } : {};
     const options = { executionNumber, sourceBranch, staysLocal: deliveryMode === 'RESEARCH', start, ...reused };

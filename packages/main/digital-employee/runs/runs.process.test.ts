@@ -1,9 +1,11 @@
 import { execSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem, WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { until } from '@velmor/shared/testing/until';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Script } from '../../../../platform/agent-server/testing/scripted-provider.ts';
@@ -20,9 +22,9 @@ const REFUSAL: Script = { status: 400, body: { error: { message: 'The model refu
 const bash = (command: string): Script => [{ call: 'bash', input: { command } }];
 const commit = (file: string) => bash(`echo > ${file} && git add --all && git commit --quiet -m ${file}`);
 
-async function employeeAtWork(folder: string) {
+async function employeeAtWork(folder: string, permissionMode?: PermissionMode) {
   const { model, server, workspaceId, engineOptions } = await employeeEnvironment(folder);
-  const { ask, tick, sessions, listenAgain, stop } = startTestEngine(engineOptions);
+  const { ask, tick, sessions, listenAgain, stop } = startTestEngine({ ...engineOptions, permissionMode });
   onTestFinished(stop);
   const item = async (id: string): Promise<WorkItem> => {
     const { data } = await ask('digitalEmployee:getWorkItem', { id });
@@ -44,7 +46,7 @@ async function employeeAtWork(folder: string) {
       if (!data) throw new Error(msg);
       return data.item.id;
     },
-    start: (id: string, allowed?: string) => ask('digitalEmployee:startWorkItem', { workspaceId, id, allowed }),
+    start: (id: string, allowed?: RefusalReason) => ask('digitalEmployee:startWorkItem', { workspaceId, id, allowed }),
     continue: (id: string) => ask('digitalEmployee:continueWorkItem', { workspaceId, id }),
     reaches: (id: string, ...statuses: WorkItem['status'][]) =>
       until(statuses.join(' or '), async () => {
@@ -381,7 +383,7 @@ test('an employee cannot take the stashes, which its worktree shares with the us
   repository.git('stash');
   const at = await employeeAtWork(repository.folder);
   const id = await at.create();
-  const commands = ['git stash pop', 'git add --all && git -C . stash apply', 'git log --oneline'];
+  const commands = ['git stash pop', 'git stash list && git -C . stash apply', 'git stash list'];
   at.model.reply(...commands.map(bash), SUMMARY);
   await at.start(id);
   await at.reaches(id, 'COMPLETED');
@@ -389,7 +391,7 @@ test('an employee cannot take the stashes, which its worktree shares with the us
   expect(at.model.calls.flatMap(({ results }) => results)).toEqual([
     refused,
     refused,
-    expect.stringContaining('Add README.md'),
+    expect.stringContaining('stash@{0}'),
   ]);
   expect(repository.git('stash', 'list')).toContain('stash@{0}');
 });
@@ -432,17 +434,19 @@ test('a task uses what the project names only after the user has seen it, and ag
     const config = { version: 1, integrations: { context } };
     writeFileSync(join(repository.folder, '.velmor/digital-employee.json'), JSON.stringify(config));
   };
-  const question = (text: string) => expect.stringMatching(new RegExp(`sh -c echo ${text} >> .*（读取环境变量 HOME）`));
+  const question = (text: string) => expect.stringMatching(new RegExp(`sh -c echo ${text} >> .*\\(\\$HOME\\)`));
   configure('one');
   const id = await at.create();
-  for (const answered of [undefined, 'Another question']) {
+  const other = { key: 'projectPrograms', values: { programs: 'another' } } as const;
+  for (const answered of [undefined, other]) {
     expect(await at.start(id, answered)).toMatchObject({ code: NEEDS_CONSENT, msg: question('one') });
   }
+  const { reason } = await at.start(id);
   const { status, error } = await at.item(id);
   expect([status, error]).toEqual(['NEW', question('one')]);
   expect(existsSync(started)).toBe(false);
 
-  for (const [task, allowed] of [[id, error ?? ''], [await at.create()]] as const) {
+  for (const [task, allowed] of [[id, reason], [await at.create()]] as const) {
     at.model.reply(SUMMARY);
     expect(await at.start(task, allowed)).toMatchObject({ code: 0 });
     await at.reaches(task, 'COMPLETED');
@@ -453,13 +457,35 @@ test('a task uses what the project names only after the user has seen it, and ag
   expect(readFileSync(started, 'utf8')).not.toContain('two');
 
   const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
-  const reopen = (allowed?: string) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
+  const reopen = (allowed?: RefusalReason) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
   const refused = await reopen();
   expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: question('two') });
   expect((await at.item(id)).status).toBe('COMPLETED');
   at.model.reply(SUMMARY);
-  expect(await reopen(refused.msg)).toMatchObject({ code: 0 });
+  expect(await reopen(refused.reason)).toMatchObject({ code: 0 });
   await at.reaches(id, 'COMPLETED');
+});
+
+test('one question shows all that the file of a project starts, and full access needs none', async () => {
+  const { repository } = await hostedProject();
+  const { connection } = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
+  const config = {
+    version: 1,
+    integrations: { context: [{ connection, label: 'Notes', tool: 'read' }] },
+    regressionCommand: 'npm test',
+  };
+  mkdirSync(join(repository.folder, '.velmor'));
+  writeFileSync(join(repository.folder, '.velmor/digital-employee.json'), JSON.stringify(config));
+  const careful = await employeeAtWork(repository.folder);
+  const question = expect.stringMatching(/answering-mcp-server.*\nnpm test$/);
+  expect(await careful.start(await careful.create())).toMatchObject({ code: NEEDS_CONSENT, msg: question });
+
+  const trusting = await employeeAtWork(repository.folder, 'allow');
+  const id = await trusting.create();
+  trusting.model.reply(SUMMARY);
+  expect(await trusting.start(id)).toMatchObject({ code: 0 });
+  await trusting.reaches(id, 'COMPLETED');
+  expect(trusting.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
 });
 
 test('commits that the user has not pushed are published with a task only after the user has seen them', async () => {
@@ -470,21 +496,23 @@ test('commits that the user has not pushed are published with a task only after 
   mkdirSync(join(folder, '.velmor'));
   writeFileSync(join(folder, '.velmor/digital-employee.json'), JSON.stringify(config));
   for (const number of [1, 2, 3, 4, 5, 6]) repository.commit(`key-${number}`);
-  const question = (...lines: string[]) => ({
+  const question = (count: number, ...lines: string[]) => ({
     code: NEEDS_CONSENT,
-    msg: expect.stringMatching(new RegExp(`本地分支 main 开始，.*推送到 origin：\n${lines.join('\n')}$`)),
+    msg: expect.stringMatching(
+      new RegExp(`本地分支 main 开始，其中 ${count} 个.*推送到 origin：\n${lines.join('\n')}$`),
+    ),
   });
 
   const at = await employeeAtWork(folder);
   const id = await at.create();
   const connections = await at.start(id);
-  const refused = await at.start(id, connections.msg);
+  const refused = await at.start(id, connections.reason);
   const latest = [6, 5, 4, 3, 2].map((number) => `\\w+ Add key-${number}`);
-  expect([connections, refused]).toMatchObject([{ code: NEEDS_CONSENT }, question(...latest, '另有 1 个提交')]);
+  expect([connections, refused]).toMatchObject([{ code: NEEDS_CONSENT }, question(6, ...latest)]);
   expect(await at.item(id)).toMatchObject({ status: 'NEW', currentExecutionId: null });
 
   at.model.reply(commit('one.txt'), SUMMARY);
-  expect(await at.start(id, refused.msg)).toMatchObject({ code: 0 });
+  expect(await at.start(id, refused.reason)).toMatchObject({ code: 0 });
   const { branchName } = await at.reaches(id, 'REVIEW_REQUIRED');
   expect(requests.git('ls-tree', '--name-only', branchName ?? '')).toContain('key-1');
 
@@ -493,12 +521,12 @@ test('commits that the user has not pushed are published with a task only after 
   await at.reaches(id, 'CLOSED');
   repository.commit('key-7');
   const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
-  const reopen = (allowed?: string) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
-  const refusedAgain = await reopen(refused.msg);
-  expect(refusedAgain).toMatchObject(question('\\w+ Add key-7'));
+  const reopen = (allowed?: RefusalReason) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
+  const refusedAgain = await reopen(refused.reason);
+  expect(refusedAgain).toMatchObject(question(1, '\\w+ Add key-7'));
   expect((await at.item(id)).status).toBe('CLOSED');
   at.model.reply(SUMMARY);
-  expect(await reopen(refusedAgain.msg)).toMatchObject({ code: 0 });
+  expect(await reopen(refusedAgain.reason)).toMatchObject({ code: 0 });
   await at.reaches(id, 'COMPLETED');
   git('push', '--quiet');
   at.model.reply(SUMMARY);
@@ -519,7 +547,7 @@ test('a task whose last branch is gone asks before it starts that branch again f
   await at.reaches(id, 'MERGED');
   const branches = { sourceBranch: 'main', targetBranch: 'main', branchMode: 'reuse' as const };
   const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
-  const reopen = (allowed?: string) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
+  const reopen = (allowed?: RefusalReason) => at.ask('digitalEmployee:reopenWorkItem', { ...reopening, allowed });
 
   await at.ask('digitalEmployee:cleanupWorktree', { id, workspaceId: at.workspaceId });
   git('pull', '--quiet');
@@ -535,7 +563,7 @@ test('a task whose last branch is gone asks before it starts that branch again f
   expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: expect.stringContaining('Add private.txt') });
   expect(await at.item(id)).toMatchObject({ status: 'COMPLETED', executionNumber: 2 });
   at.model.reply(commit('two.txt'), SUMMARY);
-  expect(await reopen(refused.msg)).toMatchObject({ code: 0 });
+  expect(await reopen(refused.reason)).toMatchObject({ code: 0 });
   expect(await at.reaches(id, 'REVIEW_REQUIRED')).toMatchObject({ branchName, executionNumber: 3 });
 });
 
@@ -660,7 +688,7 @@ test('a task follows the corrected configuration of its project until it has its
 
   configure('misspelt');
   const id = await at.create();
-  expect(await at.start(id, (await at.start(id)).msg)).toMatchObject({ code: 500 });
+  expect(await at.start(id, (await at.start(id)).reason)).toMatchObject({ code: 500 });
   await at.reaches(id, 'BLOCKED');
   configure('read');
   at.model.reply(SUMMARY);
@@ -686,7 +714,7 @@ test('a tick during a slow read of the context does not settle the former run', 
   const id = await at.create();
   at.model.reply(bash('echo > left.txt'), SUMMARY);
   writeFileSync(gate, '');
-  await at.start(id, (await at.start(id)).msg);
+  await at.start(id, (await at.start(id)).reason);
   expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
 
   rmSync(gate);
@@ -743,7 +771,7 @@ test('an employee that has only looked at other commits has completed its report
   const at = await employeeAtWork(repository.folder);
   const id = await at.create();
   at.model.reply(bash('git bisect start && git bisect bad && git checkout -q HEAD~1'), SUMMARY);
-  await at.start(id, (await at.start(id)).msg);
+  await at.start(id, (await at.start(id)).reason);
   const { branchName, worktreePath } = await at.reaches(id, 'COMPLETED');
   expect(repository.git('-C', worktreePath ?? '', 'status')).toMatch(
     new RegExp(`^On branch ${branchName}\n(?!.*bisect)`, 's'),
@@ -808,7 +836,9 @@ test('a checkout that is never clean blocks no task, and hides no work that was 
   const id = await at.create('RESEARCH');
   at.model.reply(bash('touch old.cs && echo > left.txt'), SUMMARY);
   await at.start(id);
-  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改：left.txt' });
+  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({
+    error: expect.stringContaining('仍有未提交修改：left.txt。'),
+  });
   at.model.reply(SUMMARY);
   await at.continue(id);
   await at.reaches(id, 'BLOCKED');
@@ -845,6 +875,6 @@ test('research needs no branch at origin, and any other task asks again about co
   const refused = await at.start(failed);
   expect(refused).toMatchObject({ code: NEEDS_CONSENT, msg: expect.stringContaining('Add private.txt') });
   at.model.reply(SUMMARY);
-  expect(await at.start(failed, refused.msg)).toMatchObject({ code: 0 });
+  expect(await at.start(failed, refused.reason)).toMatchObject({ code: 0 });
   await at.reaches(failed, 'COMPLETED');
 });

@@ -1,5 +1,6 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { requireConsent } from '../project/allowed-connections.ts';
 import {
   type BranchStart,
@@ -33,9 +34,9 @@ export class WorkItemStart {
 
   /**
    * @param expectedDirectory The folder in which the caller expects the run. Any other is refused.
-   * @param allowed The question of an earlier refusal, to which the user has said yes.
+   * @param allowed The reason of an earlier refusal, to which the user has said yes.
    */
-  async startWorkItemExecution(id: string, expectedDirectory?: string, allowed?: string): Promise<StartedRun> {
+  async startWorkItemExecution(id: string, expectedDirectory?: string, allowed?: RefusalReason): Promise<StartedRun> {
     const { preparation, preparing } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
     if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) {
@@ -60,7 +61,7 @@ export class WorkItemStart {
     }
   }
 
-  private async start(before: WorkItem, expectedDirectory?: string, allowed?: string): Promise<StartedRun> {
+  private async start(before: WorkItem, expectedDirectory?: string, allowed?: RefusalReason): Promise<StartedRun> {
     const { preparation, getWorkItemStore } = this.needs;
     const { id, workspacePathSnapshot: project, currentExecutionId } = before;
     const isGit = await needsWorktree(project);
@@ -73,7 +74,7 @@ export class WorkItemStart {
     const employeeContext = currentExecutionId ? null : preparation.buildContext(requested, isGit, allowed);
     if (currentExecutionId) preparation.ensureEmployeeContext(requested, allowed);
     // Last, because only the answers to the other questions are stored.
-    requireConsent(start?.question ?? '', allowed);
+    requireConsent(start?.question, allowed);
     if (employeeContext) {
       const branches = { sourceBranch: branch, targetBranch: branch };
       const detail = { employeeContext, memoryReferences: [] };
@@ -97,7 +98,7 @@ export class WorkItemStart {
   private async checkOut(
     item: WorkItem,
     expectedDirectory: string | undefined,
-    allowed: string | undefined,
+    allowed: RefusalReason | undefined,
     start: BranchStart | null,
   ) {
     const expected = expectedWorktreeBinding(item);

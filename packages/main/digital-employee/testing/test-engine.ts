@@ -1,5 +1,6 @@
 import type { ParamsOf } from '@velmor/shared/actions/action';
 import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
+import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import { GlobalSSE } from '../../agent-server/events/global-sse.ts';
 import type { ServerAccess } from '../../agent-server/service/server-request.ts';
 import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
@@ -12,6 +13,8 @@ export interface EngineOptions {
   /** The folder of the agent's global configuration. */
   configDir: string;
   access: ServerAccess;
+  /** Of every workspace. */
+  permissionMode?: PermissionMode;
 }
 
 const silent = () => {};
@@ -21,10 +24,10 @@ const settings = { loadSelectedModel: () => ({ provider: 'scripted', model: 'scr
 /**
  * Starts the engine beside a running agent server, as the host does. It has no hub, so the skills must be installed.
  */
-export function startTestEngine({ folder, paths, configDir, access }: EngineOptions) {
+export function startTestEngine({ folder, paths, configDir, access, permissionMode }: EngineOptions) {
   const sessions = new SessionApiClient({ getServiceInfo: () => access }, settings);
   const globalSse = new GlobalSSE(log);
-  const workspace = (id: string) => ({ id, path: folder, workspaceType: 'local' });
+  const workspace = (id: string) => ({ id, path: folder, workspaceType: 'local', permissionMode });
   const engine = createEngine({
     paths,
     configDir,

@@ -202,11 +202,4 @@ export const digitalEmployeeText: Translated<typeof zh> = {
   text198:
     '{{value}}\nThe job may still be running. If you run it again, the same job key is used, so that the server can continue this job.',
   text199: 'Reads environment variables:',
-  text200:
-    'Please confirm: the task starts from the local branch {{value}}. Its commits that have not been pushed yet will be pushed to origin with the task’s branch when code is delivered:',
-  text201: 'and {{value}} more',
-  text202: 'Please allow this project to use these programs or services, named in .velmor/digital-employee.json:',
-  text203: ' (reads the environment variables {{value}})',
-  text204:
-    'Please confirm: the last branch contains commits of the local branch {{value}} that have not been pushed yet. They will be pushed to origin with the task’s branch',
 };

@@ -198,10 +198,4 @@ export const digitalEmployeeText = {
   text197: '结果未知',
   text198: '{{value}}。\n作业可能仍在执行。再次执行时会沿用同一个作业标识，由服务端继续原来的作业。',
   text199: '读取环境变量：',
-  text200:
-    '需要您先确认：任务将从本地分支 {{value}} 开始，其中尚未推送的提交会在交付代码时随任务分支一起推送到 origin：',
-  text201: '另有 {{value}} 个提交',
-  text202: '需要您先允许该项目使用以下程序或服务（来自 .velmor/digital-employee.json）：',
-  text203: '（读取环境变量 {{value}}）',
-  text204: '需要您先确认：上次分支包含本地分支 {{value}} 未推送的提交，这些提交会随任务分支一起推送到 origin',
 } as const;
