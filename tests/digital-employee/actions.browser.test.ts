@@ -184,8 +184,8 @@ test('the feedback source and the delivery schemes of a project work through the
   mkdirSync(join(project, '.velmor'));
   const integrations = { feedback: { sourceId: 'app', connection: feedback.connection, listTool: 'list' } };
   writeFileSync(join(project, '.velmor/digital-employee.json'), JSON.stringify({ version: 1, integrations }));
-  const { reason: allowed } = await request('digitalEmployee:syncFeedback', inWorkspace);
-  const synced = await request('digitalEmployee:syncFeedback', { ...inWorkspace, allowed });
+  // The workspace has full access, so nothing is asked.
+  const synced = await request('digitalEmployee:syncFeedback', inWorkspace);
   expect(synced.data).toMatchObject({ createdCount: 1, nextAfterId: 5 });
   const state = await request('digitalEmployee:getFeedbackSyncState', inWorkspace);
   expect(state.data).toMatchObject({ available: true, sourceId: 'app', config: { afterId: 5 } });

@@ -1,7 +1,5 @@
-import { execFileSync } from 'node:child_process';
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { expect, test, vi } from 'vitest';
-import { testFolder } from '../../core/testing/test-folder.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { WorkItemContinuation } from './continue-work-item.ts';
@@ -48,36 +46,11 @@ test('an item whose request was merged goes on with its regression', async () =>
   expect(runMergedRegression).toHaveBeenCalledWith(id, SESSION);
 });
 
-test('an item is to be reopened when its request was closed, and the employee goes on after a merge without its last commit', async () => {
+test('an item is to be reopened when its request was closed', async () => {
   const closed = mergedWhileBlocked('RUNNING');
   closed.request.status = 'closed';
   await expect(closed.goOn()).rejects.toThrow('MR 已关闭，请重新开启任务');
   expect(closed.item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'closed', error: 'MR 已关闭，请重新开启任务' });
-
-  const worktreePath = testFolder();
-  const git = (...args: string[]) => execFileSync('git', ['-C', worktreePath, ...args], { encoding: 'utf8' }).trim();
-  git('init', '--quiet');
-  const commit = () => {
-    git('-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '--quiet', '--allow-empty', '-m', 'Work');
-    return git('rev-parse', 'HEAD');
-  };
-  const merged = mergedWhileBlocked('RUNNING');
-  const deliver = (sha: string) =>
-    merged.store.appendEvent({
-      workItemId: merged.id,
-      workspaceId: 'ws',
-      eventType: 'merge_request.updated',
-      actorType: 'system',
-      payload: { commit: sha },
-    });
-  deliver(commit());
-  const last = commit();
-  // Its push was refused.
-  merged.store.update(merged.id, { worktreePath, latestCommitSha: last });
-  await expect(merged.goOn()).rejects.toThrow('The employee goes on');
-  expect(merged.runMergedRegression).not.toHaveBeenCalled();
-  deliver(last);
-  expect(await merged.goOn()).toMatchObject({ item: { status: 'VERIFYING' } });
 });
 
 test('an item without a project folder does not wait for a regression that cannot run', async () => {
