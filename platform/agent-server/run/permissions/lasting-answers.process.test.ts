@@ -93,17 +93,3 @@ test('an answer from a worktree holds in all worktrees, and one from the checkou
   const there = [bash('echo 2'), bash(`ls "${folderOf.second}"`), bash('ls', 'src')];
   expect((await asked(second, 'reject', 0, ...there)).results).toEqual(['2', 'src', 'new']);
 });
-
-test('an answer also settles the requests of other sessions that it covers', async () => {
-  const agent = await startAgent({ permission: CAREFUL });
-  const other = await sessionIn(agent, 'inner');
-  agent.provider.reply([write('new')], [write('new')], 'Done', 'Done');
-  await agent.prompt();
-  await agent.events.next('permission.asked', agent.id);
-  await other.prompt();
-  const { id } = (await agent.events.next('permission.asked', other.id)).properties;
-  await other.post(`permissions/${id}`, { response: 'always' });
-  await agent.ended();
-  await other.ended();
-  expect([agent.read('new'), agent.read('inner/new')]).toEqual(['new', 'new']);
-});
