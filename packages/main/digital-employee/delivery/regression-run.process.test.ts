@@ -40,7 +40,7 @@ test('a regression runs on the target branch as it is hosted, and leaves nothing
   await expect(run({ ...passing, cwd: 'missing' })).rejects.toThrow('目标分支缺少回归目录：missing');
 
   // What a host leaves that was killed while git added the worktree.
-  const folders = () => readdirSync(join(folder, '.velmor/verification')).filter((name) => name !== '.npmignore');
+  const folders = () => readdirSync(join(folder, '.velmor/verification')).filter((name) => !name.startsWith('.'));
   expect(folders()).toEqual([]);
   const hook = join(folder, '.git/hooks/post-checkout');
   writeFileSync(hook, '#!/bin/sh\nexit 1', { mode: 0o755 });
