@@ -93,10 +93,9 @@ it('types into the composer after a project was created or chosen', async () => 
 
   await sidebar.workspaceRow(other.id).click();
   await typed.waitFor();
-  // What was written for one project does not move to another that is only looked at.
-  await picker.filter({ hasText: 'Report' }).click();
-  await page.getByRole('menuitemradio', { name: 'Other' }).click();
-  await typed.waitFor();
+  // A new task runs in the selected project.
+  await picker.filter({ hasText: 'Other' }).waitFor();
+  await expect.poll(() => typed.innerText()).toBe('Write a report');
 
   // A project that is created for a task only is not the selected one, neither here nor after a restart.
   await picker.filter({ hasText: 'Other' }).click();
