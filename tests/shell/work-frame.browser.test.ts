@@ -218,6 +218,8 @@ describe('the work area', () => {
     expect(await notice.count()).toBe(1);
     await page.keyboard.press('Escape');
     await notice.waitFor({ state: 'detached' });
+    // The page takes keys for the composer again once it has drawn itself without the notice.
+    await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))');
     await page.keyboard.type(' now');
     await expect.poll(() => editor.innerText()).toBe('Go on with this now');
   });
