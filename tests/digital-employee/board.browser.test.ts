@@ -132,6 +132,7 @@ test('an item whose request was closed while it was blocked is reopened with a n
   // The user sends another prompt, and its run fails.
   model.reply({ status: 400, body: { error: { message: 'The context is too long' } } });
   await view.send('再加一行');
+  await view.main.getByText('The context is too long').first().waitFor();
   await view.editor.fill('还要加图例');
   await openHub();
   await page.getByRole('button', { name: /BUG-001.*已阻塞/ }).click();
