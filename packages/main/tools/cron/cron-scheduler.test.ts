@@ -342,7 +342,11 @@ describe('workspaces', () => {
     await scheduler.start();
     await pass(2 * MINUTE);
     expect(seen.sessions).toMatchObject([{ title: '定时: good' }]);
-    expect((await scheduler.listJobs('a')).map(({ name }) => name)).toEqual(['bad', 'good']);
+    const listed = await scheduler.listJobs('a');
+    expect(listed.map(({ name, enabled }) => [name, enabled])).toEqual([
+      ['bad', false],
+      ['good', true],
+    ]);
     expect((await scheduler.createJob('a', DAILY)).slug).toBe('日报-2');
     expect(await scheduler.toggleJob('a', 'bad', false)).toMatchObject({ enabled: false, prompt: '' });
     await expect(scheduler.toggleJob('a', 'bad', true)).rejects.toThrow('无效的 cron 表达式');

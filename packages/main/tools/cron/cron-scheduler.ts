@@ -233,14 +233,25 @@ export class CronScheduler {
       .loadCronJobs(directory)
       .map((job) => (readBefore === undefined ? this.runner.recoverJob(directory, job) : job))
       .map(this.consents.viewOf(workspaceId))
-      .map((job) => (job.enabled && isExpired(job) ? this.disableExpired(directory, job) : job));
-    for (const job of jobs) this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(job, from));
+      .map((job) => (job.enabled && isExpired(job) ? this.disableExpired(directory, job) : job))
+      .map((job) => this.scheduledJob(job, from));
     const keys = jobs.map(({ id }) => handleKey(workspaceId, id));
     const gone = this.handleKeysOf(workspaceId).filter((key) => !keys.includes(key));
     // A damaged file may be half written, and belong to any of them.
     if (gone.length > 0 && this.jobs.unreadableSlugs(directory).length === 0)
       for (const key of gone) this.handles.delete(key);
     return jobs;
+  }
+
+  /** A job with an invalid time never runs, so the pages show it as off. Whoever switches it on there is told why. */
+  private scheduledJob(job: CronJob, since: number): CronJob {
+    try {
+      this.scheduleHandle(job, since);
+      return job;
+    } catch (error) {
+      this.needs.log.error(`[CronScheduler] schedule job ${job.id} failed:`, error);
+      return { ...job, enabled: false };
+    }
   }
 
   private scheduleHandle(job: CronJob, since?: number): void {
