@@ -33,7 +33,10 @@ async function asked(agent: AgentActivity, response: PermissionResponse, request
 }
 
 test('one answer covers the edits of all files of the project, but none that reaches further', async () => {
-  const agent = await startAgent({ permission: CAREFUL, files: { a: 'a', 'src/a': 'a', '.git/config': 'a' } });
+  // Someone's home folder as a project contains the files of this program.
+  const variables = { HALDEN_DATA_DIR: '../workspace/own' };
+  const files = { a: 'a', 'src/a': 'a', '.git/config': 'a' };
+  const agent = await startAgent({ permission: CAREFUL, files, variables });
   agent.write('../user/key', 'a');
   symlinkSync('../user/key', agent.path('outside'));
   symlinkSync('.git/config', agent.path('hidden'));
@@ -51,6 +54,7 @@ test('one answer covers the edits of all files of the project, but none that rea
     [write('.zarn/zarn.jsonc'), ['write', agent.path('.zarn/zarn.jsonc')]],
     [write('packages/.Velmor/jobs'), ['write', agent.path('packages/.Velmor/jobs')]],
     [write('.git/hooks/pre-commit'), ['write', agent.path('.git/hooks/pre-commit')]],
+    [write('own/trusted-mcp'), ['write', agent.path('own/trusted-mcp')]],
     [deletion('src/new'), ['file_delete', agent.path('src/new')]],
   ] as const;
   const { patterns, results } = await asked(agent, 'reject', further.length, ...further.map(([call]) => call));

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { PermissionRequest } from '@velmor/shared/agent-server/permission';
 import { EMPLOYEE_WORKTREES } from '@velmor/shared/digital-employee/worktrees';
-import { wayInside } from '../../files/confinement.ts';
+import { realPathOf, wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
 import type { Place } from './places.ts';
 import { withFolderReplaced } from './request-subjects.ts';
@@ -14,9 +14,11 @@ export type Reach = Pick<PermissionRequest, 'patterns' | 'checkoutPattern'>;
 const ANY_WORKTREE = `${EMPLOYEE_WORKTREES}/*`;
 
 /** The edits of all files in the user's checkout, or in the worktrees of all tasks. */
-export function reachOfEdit({ folder, workspace }: RunScope, { real }: Place): Reach | undefined {
+export function reachOfEdit({ folder, workspace, folders }: RunScope, { real }: Place): Reach | undefined {
   const copy = workingCopyOf(folder);
-  if (!isPlainFile(copy, real)) return undefined;
+  // The user's home folder as a project also contains this program's own files.
+  const isOwnFile = [folders.configuration, folders.server].some((own) => wayInside(realPathOf(own), real));
+  if (isOwnFile || !isPlainFile(copy, real)) return undefined;
   if (!copy.worktree) return { patterns: [workspace.directory] };
   return { patterns: [join(workspace.directory, EMPLOYEE_WORKTREES)], checkoutPattern: workspace.directory };
 }
