@@ -1,5 +1,6 @@
-import { readlinkSync, realpathSync, statSync } from 'node:fs';
+import { readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { isFolder } from '@velmor/shared/away-folder';
 import { folderMissing, Refusal } from '../refusal.ts';
 
 /** The same limit as the system's own. */
@@ -38,14 +39,6 @@ export function wayInside(folder: string, path: string): string | undefined {
  */
 export function requireFolder(folder: string): void {
   if (!isFolder(folder)) throw folderMissing(folder);
-}
-
-export function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
 }
 
 /**

@@ -1,8 +1,8 @@
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
+import { isFolder } from '@velmor/shared/away-folder';
 import * as z from 'zod';
-import { isFolder } from '../files/confinement.ts';
 import { Refusal, sessionBusy } from '../refusal.ts';
 import type { PagePlace } from '../store/session-store.ts';
 import { bodyOf, type Call, countOf, jsonText, type Routes, sessionOf } from './call.ts';

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
+import { isFolder } from '@velmor/shared/away-folder';
 import * as z from 'zod';
-import { isFolder } from '../files/confinement.ts';
 import { Refusal } from '../refusal.ts';
 import { bodyOf, type Routes } from './call.ts';
 import type { ServerParts } from './server-parts.ts';

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { setImmediate } from 'node:timers/promises';
+import { isFolder } from '@velmor/shared/away-folder';
 import { childEnvironment } from '../../environment/child-environment.ts';
-import { isFolder } from '../../files/confinement.ts';
 import { StreamDecoder } from '../../files/text-encoding.ts';
 import { listProcesses, signalTree } from '../../processes/process-table.ts';
 import { startProgram } from '../../processes/start-program.ts';
