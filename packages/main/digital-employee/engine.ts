@@ -86,9 +86,9 @@ export function createEngine(needs: EngineNeeds) {
   const mergeRequests = new MergeRequestProviders({ contexts });
   const inFlight = new Set<string>();
   const regression = new MergedRegression({ getWorkItemStore, contexts, learnings, log });
-  const delivery = { getWorkItemStore, contexts, mergeRequests, regression, learnings, inFlight, log };
-  const settlement = new Settlement({ ...delivery, sessions });
-  const requestFollowUp = new MergeRequestFollowUp({ ...delivery, settlement });
+  const delivery = { getWorkItemStore, mergeRequests, regression, inFlight };
+  const settlement = new Settlement({ ...delivery, sessions, learnings, log });
+  const requestFollowUp = new MergeRequestFollowUp({ ...delivery, contexts, settlement });
 
   const feedbackLogs = new FeedbackLogs({ getWorkItemStore, cacheRoot: join(dataFolder, 'feedback-logs') });
   const skills = new EmployeeSkillInstall({ catalogue, hub, skillManager, globalSkillRoots: skillRoots });
@@ -126,7 +126,6 @@ export function createEngine(needs: EngineNeeds) {
     regression,
     learnings,
     preparation,
-    log,
   });
 
   const { startingWorkItems } = preparing;

@@ -417,14 +417,14 @@ test.each([
   const { inWorktree, write, run, followUp, item, requests } = await runningItem();
   write('one');
   requests.service.state = service;
-  const first = await run(SUMMARY);
+  const first = await run('解决方案：c');
   expect([first.status, await requests.open()]).toMatchObject([
     service === 'normal' ? 'REVIEW_REQUIRED' : 'MR_PENDING',
     [{}],
   ]);
   requests.service.state = 'down';
   write(text);
-  const { latestCommitSha, branchName } = await run(SUMMARY);
+  const { latestCommitSha, branchName } = await run('解决方案：c');
   // The connection breaks right after the push.
   const isIncluded = pushed === 'before the merge';
   if (isIncluded) inWorktree('push', '--quiet', 'origin', branchName ?? '');
@@ -433,7 +433,9 @@ test.each([
 
   requests.service.state = 'normal';
   await followUp();
-  expect(item()).toMatchObject({ status: isIncluded ? 'MERGED' : 'REVIEW_REQUIRED', error: null });
+  const delivery = { acceptance: { status: 'manual_review', missingSections: ['rootCause', 'testResult'] } };
+  const status = isIncluded ? 'MERGED' : 'REVIEW_REQUIRED';
+  expect(item()).toMatchObject({ status, error: null, detail: { delivery } });
   expect(await requests.open()).toHaveLength(isIncluded ? 0 : 1);
 });
 

@@ -32,14 +32,15 @@ export function blockItem(store: WorkItemStore, item: WorkItem, message: string,
   changeStatus(store, item, 'BLOCKED', { ...change, patch: { ...change.patch, error: message } });
 }
 
-/** Ends an item, and learns from it unless its work was turned down. */
+/** Ends an item and its delivery, and learns from it unless its work was turned down. */
 export function endItem(
   { getWorkItemStore, learnings, log }: EndNeeds,
   item: WorkItem,
   status: 'COMPLETED' | 'MERGED' | 'CLOSED',
-  change: StatusChange,
+  change: Omit<StatusChange, 'delivery'>,
 ): void {
-  changeStatus(getWorkItemStore(), item, status, { ...change, patch: { ...change.patch, error: null } });
+  const delivery = status === 'CLOSED' ? 'BLOCKED' : 'COMPLETED';
+  changeStatus(getWorkItemStore(), item, status, { ...change, delivery, patch: { ...change.patch, error: null } });
   if (status !== 'CLOSED') captureLearningQuietly({ learnings, log }, item.id);
 }
 
@@ -68,7 +69,8 @@ export function captureLearningQuietly({ learnings, log }: Pick<EndNeeds, 'learn
 
 function markDeliveryStatus(store: WorkItemStore, id: string, status: DeliveryStatus): void {
   const detail = store.findById(id)?.detail;
-  if (!detail?.delivery) return;
+  // A record that was just made with this status says itself whether it is complete.
+  if (!detail?.delivery || detail.delivery.status === status) return;
   const acceptance = status === 'COMPLETED' || status === 'BLOCKED' ? ACCEPTANCE[status] : 'manual_review';
   const delivery = {
     ...detail.delivery,

@@ -1,14 +1,12 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
-import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
-import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
-import { type MergeRequestInfo, readRequestState } from '../merge-requests/merge-request-provider.ts';
+import { hasEnded, type MergeRequestInfo, readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { currentStateOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
-import { changeStatus, endItem } from './end-item.ts';
+import { changeStatus } from './end-item.ts';
 import { ItemQueue } from './item-queue.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import type { Settlement } from './settlement.ts';
@@ -21,11 +19,9 @@ interface Needs {
   contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
   mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
   settlement: Pick<Settlement, 'settleWorkItem'>;
-  regression: Pick<MergedRegression, 'runMergedRegression'>;
-  learnings: Pick<CapabilityLearnings, 'captureCapabilityLearning'>;
+  regression: Pick<MergedRegression, 'endWithRequest' | 'runMergedRegression'>;
   /** Shared with the settlement: a request is never read while its item settles. */
   inFlight: Set<string>;
-  log: Logger;
 }
 
 /** Creates the requests that could not be created at once, and follows the open ones to their end. */
@@ -94,26 +90,19 @@ export class MergeRequestFollowUp {
     const { contexts, regression } = this.needs;
     const store = this.needs.getWorkItemStore();
     const { id, url, status } = request;
-    const fields = { ...mergeRequestFields(request), error: null };
-    const isMerged = status === 'merged';
-    if (!isMerged && status !== 'closed') {
-      updateIfChanged(store, item, fields);
+    const patch = { ...mergeRequestFields(request), error: null };
+    if (!hasEnded(status)) {
+      updateIfChanged(store, item, patch);
       return;
     }
-    const change = {
-      actorId: actorOf(item),
-      actorType: 'integration',
-      reason: { mrStatus: status, mrId: id },
-      patch: fields,
-      event: { type: 'merge_request.status_synced', payload: { id, url, status } },
-    } as const;
-    if (isMerged && hasRegression(item, contexts)) {
-      changeStatus(store, item, 'VERIFYING', { ...change, delivery: 'VERIFYING' });
-      void regression.runMergedRegression(item.id, change.actorId);
-    } else {
-      const delivery = isMerged ? 'COMPLETED' : 'BLOCKED';
-      endItem(this.needs, item, isMerged ? 'MERGED' : 'CLOSED', { ...change, delivery });
+    const event = { type: 'merge_request.status_synced', payload: { id, url, status } };
+    const change = { actorId: actorOf(item), reason: { mrStatus: status, mrId: id }, event };
+    if (status === 'closed' || !hasRegression(item, contexts)) {
+      void regression.endWithRequest(item, request, change);
+      return;
     }
+    changeStatus(store, item, 'VERIFYING', { ...change, actorType: 'integration', patch, delivery: 'VERIFYING' });
+    void regression.runMergedRegression(item.id, change.actorId);
   }
 
   private recordFailure(item: WorkItem, message: string): void {
@@ -134,8 +123,7 @@ export class MergeRequestFollowUp {
   private underReview(id: string, before?: WorkItem): WorkItem | null {
     const item = this.needs.getWorkItemStore().findById(id);
     if (!item?.mrUrl) return null;
-    const hasEnded = item.mrStatus === 'merged' || item.mrStatus === 'closed';
-    if (item.status !== 'REVIEW_REQUIRED' && (item.status !== 'BLOCKED' || hasEnded)) return null;
+    if (item.status !== 'REVIEW_REQUIRED' && (item.status !== 'BLOCKED' || hasEnded(item.mrStatus))) return null;
     return before && before.currentExecutionId !== item.currentExecutionId ? null : item;
   }
 }

@@ -4,11 +4,13 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
-import { type RegressionConfig, regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression, type RegressionConfig, regressionConfigFor } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
+import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import { runMcpJob } from '../project/mcp-job.ts';
 import type { WorkItemPatch, WorkItemStore } from '../store/work-item-store.ts';
-import { blockItem, endItem, type StatusChange } from './end-item.ts';
+import { blockItem, changeStatus, endItem, type StatusChange } from './end-item.ts';
 import { executionIdOf, resolveRegressionDirectory, runLocalRegression } from './regression-run.ts';
 
 interface Needs {
@@ -23,6 +25,26 @@ export class MergedRegression {
   private readonly inFlight = new Set<string>();
 
   constructor(private readonly needs: Needs) {}
+
+  /**
+   * Ends an item whose merge request was merged or closed, whatever its worktree holds. Throws when the item cannot be
+   * changed. The promise is that of the regression, if there is one.
+   */
+  endWithRequest(item: WorkItem, request: MergeRequestInfo, how: Omit<StatusChange, 'actorType'>): Promise<void> {
+    const end = { ...how, actorType: 'integration', patch: mergeRequestFields(request) } as const;
+    const isMerged = request.status === 'merged';
+    if (!isMerged || !hasRegression(item, this.needs.contexts)) {
+      endItem(this.needs, item, isMerged ? 'MERGED' : 'CLOSED', end);
+      return Promise.resolve();
+    }
+    const store = this.store();
+    store.transaction(() => {
+      changeStatus(store, item, 'MERGED', { ...end, patch: { ...end.patch, error: null } });
+      const reason = { reason: 'terminal_mr_regression' };
+      changeStatus(store, item, 'VERIFYING', { actorId: how.actorId, reason, delivery: 'VERIFYING' });
+    });
+    return this.runMergedRegression(item.id, how.actorId);
+  }
 
   /**
    * Never throws. Only one regression of an item runs at a time; a second request is dropped.
@@ -106,7 +128,7 @@ export class MergedRegression {
     const regression = failure === undefined ? 'passed' : 'failed';
     const event = { type: `work_item.regression_${regression}`, payload };
     const change: StatusChange = { actorId, reason: { regression, ...reason }, patch, event };
-    if (failure === undefined) endItem(this.needs, before, 'COMPLETED', { ...change, delivery: 'COMPLETED' });
+    if (failure === undefined) endItem(this.needs, before, 'COMPLETED', change);
     else blockItem(this.store(), before, failure, { ...change, delivery: 'BLOCKED' });
   }
 

@@ -5,12 +5,12 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
-import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { describeMergeRequest, mergeRequestTitle } from '../merge-requests/merge-request-description.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import {
+  hasEnded,
   type MergeRequestInfo,
   type MergeRequestProvider,
   RefusedError,
@@ -31,7 +31,6 @@ import {
   presentedFiles,
 } from './delivery-record.ts';
 import { blockItem, endItem } from './end-item.ts';
-import { endWithRequest } from './end-with-request.ts';
 import { hasMerged } from './merged-commit.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
@@ -50,9 +49,8 @@ const RETRY_FAILED = 'merge_request.retry_failed';
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
   sessions: Pick<SessionApiClient, 'getSessionMessages'>;
-  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
   mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
-  regression: Pick<MergedRegression, 'runMergedRegression'>;
+  regression: Pick<MergedRegression, 'endWithRequest'>;
   learnings: Pick<CapabilityLearnings, 'captureCapabilityLearning'>;
   /** The items that settle or whose request is being read. */
   inFlight: Set<string>;
@@ -197,7 +195,7 @@ export class Settlement {
     const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
     const { existing, former } = await this.findRequest(provider, pending, commit, requestCommit);
     this.current(item);
-    if (existing?.status === 'merged' || existing?.status === 'closed') {
+    if (existing && hasEnded(existing.status)) {
       this.endWithRequest(item, existing, outcome, commit);
       return;
     }
@@ -261,7 +259,7 @@ export class Settlement {
   private endWithRequest(item: WorkItem, request: MergeRequestInfo, outcome: Outcome, commit: string): void {
     const { id, url, status } = request;
     this.storeRecord(item.id, status === 'merged' ? 'COMPLETED' : 'BLOCKED', outcome, commit, url);
-    void endWithRequest(this.needs, this.current(item), request, {
+    void this.needs.regression.endWithRequest(this.current(item), request, {
       actorId: outcome.sessionId,
       reason: { mrId: id, mrUrl: url, mrStatus: status },
       event: { type: 'merge_request.terminal', payload: { id, url, status, commit } },

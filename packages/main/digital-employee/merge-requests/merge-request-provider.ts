@@ -54,6 +54,11 @@ export function readRequestState(provider: MergeRequestProvider, item: WorkItem)
   return provider.sync(isGone ? { ...item, worktreePath: workspacePathSnapshot } : item);
 }
 
+/** Whether a request with this status takes no more commits. */
+export function hasEnded(status: string | null | undefined): status is 'merged' | 'closed' {
+  return status === 'merged' || status === 'closed';
+}
+
 export function isRequestStatus(status: unknown): status is MergeRequestInfo['status'] {
   return STATES.includes(status);
 }

@@ -5,7 +5,7 @@ import { hasRegression } from '../context/regression-config.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
-import { readRequestState } from '../merge-requests/merge-request-provider.ts';
+import { hasEnded, readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { expectedWorktreeBinding, needsWorktree } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
@@ -67,7 +67,7 @@ export class WorkItemContinuation {
     const { contexts, mergeRequests, regression, preparation } = this.needs;
     if (!blocked.mrUrl) return null;
     const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
-    if (request?.status !== 'merged' && request?.status !== 'closed') return null;
+    if (!request || !hasEnded(request.status)) return null;
     // The follow-up of the request is about to end the item.
     if (blocked.status === 'REVIEW_REQUIRED') throw new Error('任务状态已变化，请刷新后重试');
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { FINISHED_STATUSES, type WorkItem, type WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { startOfNextExecution } from '../delivery/request-events.ts';
+import { hasEnded } from '../merge-requests/merge-request-provider.ts';
 import { requireConsent } from '../project/allowed-connections.ts';
 import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
@@ -115,9 +116,7 @@ export class WorkItemReopening {
 
 /** Counts a blocked item whose merge request has ended. After a closed one, nothing else is left to the user. */
 function isEnded({ status, mrStatus }: WorkItem): boolean {
-  return (
-    FINISHED_STATUSES.includes(status) || (status === 'BLOCKED' && (mrStatus === 'merged' || mrStatus === 'closed'))
-  );
+  return FINISHED_STATUSES.includes(status) || (status === 'BLOCKED' && hasEnded(mrStatus));
 }
 
 function trimmed({ reason, sourceBranch, targetBranch, branchMode }: Reopening): Reopening {

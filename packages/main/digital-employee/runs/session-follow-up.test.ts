@@ -1,6 +1,7 @@
 import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { expect, test, vi } from 'vitest';
+import { MergedRegression } from '../delivery/merged-regression.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { SessionFollowUps } from './session-follow-up.ts';
@@ -17,8 +18,14 @@ function followUpsOf(...way: WorkItemStatus[]) {
   const item = itemWithSession(...way);
   const sync = vi.fn(async (): Promise<MergeRequestInfo | null> => REQUEST);
   const provider = { sync, findByWorkItem: sync, push: async () => {}, create: async () => REQUEST };
-  const runMergedRegression = vi.fn(async () => {});
   const captureCapabilityLearning = vi.fn(() => null);
+  const regression = new MergedRegression({
+    getWorkItemStore: () => item.store,
+    contexts: item.contexts,
+    learnings: { captureCapabilityLearning },
+    log: { info() {}, warn() {}, error() {}, debug() {} },
+  });
+  const runMergedRegression = vi.spyOn(regression, 'runMergedRegression').mockResolvedValue();
   const followUps = new SessionFollowUps({
     getWorkItemStore: () => item.store,
     contexts: item.contexts,
@@ -26,14 +33,12 @@ function followUpsOf(...way: WorkItemStatus[]) {
     agents: { prepareEmployeeAgent: async () => ({ id: 'agent', permission: [] }) },
     integrationContext: { readIntegrationContext: async (read) => read },
     mergeRequests: { mergeRequestProviderFor: () => provider },
-    regression: { runMergedRegression },
+    regression,
     learnings: {
       applicableLearnings: () => [],
       recordLearningReferences: () => {},
       learningPromptBlock: () => '',
-      captureCapabilityLearning,
     },
-    log: { info() {}, warn() {}, error() {}, debug() {} },
     preparation: {
       requireAssignment: () => item.store.employees.requireAssignment('software-bug-fixer', 'ws'),
       createWorktree: vi.fn(),

@@ -5,16 +5,15 @@ import {
   type WorkItem,
   type WorkItemStatus,
 } from '@velmor/shared/digital-employee/work-item';
-import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { type ExecutionPrompts, integrationContextBlock } from '../context/execution-prompt.ts';
 import { blockItem } from '../delivery/end-item.ts';
-import { endWithRequest } from '../delivery/end-with-request.ts';
 import { failedDeliveryBlock } from '../delivery/failed-delivery.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
+import { hasEnded } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { withoutSkills } from '../store/work-item-rows.ts';
@@ -38,13 +37,9 @@ interface Needs {
   agents: Pick<EmployeeAgents, 'prepareEmployeeAgent'>;
   integrationContext: Pick<IntegrationContext, 'readIntegrationContext'>;
   mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
-  regression: Pick<MergedRegression, 'runMergedRegression'>;
-  learnings: Pick<
-    CapabilityLearnings,
-    'applicableLearnings' | 'recordLearningReferences' | 'learningPromptBlock' | 'captureCapabilityLearning'
-  >;
+  regression: Pick<MergedRegression, 'endWithRequest'>;
+  learnings: Pick<CapabilityLearnings, 'applicableLearnings' | 'recordLearningReferences' | 'learningPromptBlock'>;
   preparation: Pick<RunPreparation, 'requireAssignment' | 'createWorktree'>;
-  log: Logger;
 }
 
 type SessionWorkItem = WorkItem & { executionAgent: ExecutionAgent };
@@ -133,13 +128,13 @@ export class SessionFollowUps {
     if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
     const { id, url, status } = request;
-    if (status !== 'merged' && status !== 'closed') return;
+    if (!hasEnded(status)) return;
 
     const target = status === 'merged' ? 'MERGED' : 'CLOSED';
     // A pending item has a newer commit, which the ended request may lack. Its delivery checks that.
     if (item.status !== 'MR_PENDING' && item.status !== target && canTransition(item.status, target)) {
       const reason = { reason: 'follow_up_rejected_terminal_mr', mrId: id, mrUrl: url };
-      await endWithRequest(this.needs, item, request, { actorId: sessionId, reason });
+      await this.needs.regression.endWithRequest(item, request, { actorId: sessionId, reason });
     }
     throw new Error(`该任务的 MR 已${status === 'merged' ? '合并' : '关闭'}；继续修改请创建后续任务`);
   }
