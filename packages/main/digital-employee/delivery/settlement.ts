@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { DeliveryArtifact, DeliveryStatus } from '@velmor/shared/digital-employee/delivery';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -17,19 +16,11 @@ import {
   UndeliverableError,
 } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { classifyDelivery } from '../project/delivery-templates.ts';
-import { findUnaskedCommit, returnToBranch } from '../project/employee-branch.ts';
-import { canonicalPath, isCommitOnHead } from '../project/git-worktrees.ts';
+import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
-import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { currentStateOf, subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
-import {
-  buildDeliveryRecord,
-  collectDeliveryArtifacts,
-  collectPresentedFiles,
-  presentedFiles,
-} from './delivery-record.ts';
+import { buildDeliveryRecord, collectDeliveryArtifacts, collectPresentedFiles } from './delivery-record.ts';
 import { blockItem, endItem } from './end-item.ts';
 import { hasMerged } from './merged-commit.ts';
 import type { MergedRegression } from './merged-regression.ts';
@@ -42,6 +33,7 @@ import {
   summaryDetail,
   summaryTextOf,
 } from './summary-sections.ts';
+import { classifyWork, foreignBranch, foreignFolder, missingWorktree, unpublishedHistory } from './worktree-checks.ts';
 
 const READ_MESSAGES = 100;
 const RETRY_FAILED = 'merge_request.retry_failed';
@@ -61,16 +53,6 @@ interface Outcome {
   sessionId: string;
   summary: ParsedSummary;
   artifacts: DeliveryArtifact[];
-}
-
-/** What a run has left in its worktree. */
-interface Result {
-  item: WorkItem;
-  commit: string;
-  /** The item's base, or a state of the target branch. */
-  isUnchanged: boolean;
-  /** The files that hold back the delivery. */
-  uncommitted: string[];
 }
 
 /** This settlement changes nothing more: somebody has moved the item on, or a later one will do the work. */
@@ -140,20 +122,20 @@ export class Settlement {
       missingWorktree(item, worktree) ?? (await foreignFolder(worktree)) ?? (await foreignBranch(item, worktree));
     if (misplaced) throw new UndeliverableError(misplaced);
 
-    const result = await readResult(this.current(item), worktree);
-    const { commit } = result;
-    const refusal = refusedResult(result);
-    if (refusal) {
-      this.current(item);
-      // An open request keeps its commit, whatever has stopped this run.
-      const delivered = commitInRequest(this.store(), item);
-      const outcome = this.withoutComment(item, commit, run);
-      this.storeRecord(item.id, 'BLOCKED', outcome, delivered, (delivered && item.mrUrl) || undefined);
-      throw new UndeliverableError(refusal);
+    const commit = await runGit(worktree, ['rev-parse', 'HEAD']);
+    const delivery = await classifyWork(this.current(item), worktree, commit);
+    const { detail } = this.current(item);
+    if (delivery.kind === 'REPORT') {
+      if (item.status === 'SETTLING') return this.completeReport(item, run);
+      throw new UndeliverableError(`任务分支 ${item.branchName} 已不包含待交付的提交`);
     }
-    if (!result.isUnchanged) await this.deliverCommit(item, worktree, commit, run);
-    else if (item.status === 'SETTLING') this.completeReport(item, run);
-    else throw new UndeliverableError(`任务分支 ${item.branchName} 已不包含待交付的提交`);
+    const delivered = commitInRequest(this.store(), item);
+    // If the session has only answered a question since then, the summary is that of the run that made the commit.
+    const outcome = delivered === commit ? { ...run, summary: deliveredSummary(detail) } : run;
+    if (delivery.kind === 'CODE') return this.deliverCommit(item, worktree, commit, outcome);
+    // An open request keeps its commit, whatever has stopped this run.
+    this.storeRecord(item.id, 'BLOCKED', outcome, delivered, (delivered && item.mrUrl) || undefined);
+    throw new UndeliverableError(delivery.message);
   }
 
   private completeReport(item: WorkItem, run: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
@@ -163,24 +145,61 @@ export class Settlement {
     // The user only asked about the report since then: the report stays. Outside a worktree, files may have changed too.
     const isComment = !mode.executionMode && resultType === 'report' && isCommentOn(assistantSummary, run.summary.raw);
     const outcome = isComment ? { ...run, summary: storedSummary(item.detail) } : run;
-    store.update(item.id, { detail: { ...settled, assistantSummary: outcome.summary.raw ?? null } });
+    const detail = { ...settled, resultType: 'report', assistantSummary: outcome.summary.raw ?? null } as const;
+    store.update(item.id, { detail });
     this.storeRecord(item.id, 'COMPLETED', outcome);
-    const current = this.current(item);
     const event = { type: 'work_item.report_completed', payload: { deliveryMode } };
-    endItem(this.needs, current, 'COMPLETED', {
+    endItem(this.needs, this.current(item), 'COMPLETED', {
       actorId: outcome.sessionId,
       reason: { deliveryMode, resultType: 'report', ...mode },
-      patch: { detail: { ...current.detail, resultType: 'report' } },
       ...(!mode.executionMode && { event }),
     });
   }
 
-  private async deliverCommit(item: WorkItem, worktreePath: string, commit: string, run: Outcome): Promise<void> {
+  private async deliverCommit(item: WorkItem, worktree: string, commit: string, outcome: Outcome): Promise<void> {
+    if (!(await isCommitOnHead(worktree, commit))) throw new Error('最新提交不属于任务 Branch');
+    this.acceptCommit(item, commit, outcome);
+    const unasked = await unpublishedHistory(item, worktree);
+    if (unasked) throw new Error(unasked);
+
+    const pending = this.current(item);
+    const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
+    const isNew = commitInRequest(this.store(), item) !== commit;
+    const found = await findRequest(provider, pending, isNew);
+    // It may have been merged while a follow-up prompt was still producing this commit, or a moment before the push.
+    const isLeftOut = isNew && found?.status === 'merged' && !(await hasMerged(found, pending, commit));
+    this.current(item);
+    if (found && hasEnded(found.status) && !isLeftOut) return this.endWithRequest(item, found, outcome, commit);
+
+    const existing = isLeftOut ? null : found;
+    const [title, description] = [mergeRequestTitle(pending), describeMergeRequest(pending, commit)];
+    // The host may have been killed before it could store the merged request.
+    const followed = { ...pending, mrId: found?.id ?? pending.mrId };
+    const request = existing ?? (await provider.create(followed, title, description));
+    // The session may have gone on in the meantime: then the next follow-up delivers the new commit too.
+    const isComplete = (await runGit(worktree, ['rev-parse', 'HEAD'])) === commit;
+    this.current(item);
+    const { sessionId } = outcome;
+    const { id, url } = request;
     const store = this.store();
-    const requestCommit = commitInRequest(store, item);
-    const isUnchanged = requestCommit === commit;
-    const outcome = this.withoutComment(item, commit, run);
-    if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
+    store.transaction(() => {
+      store.update(item.id, { ...mergeRequestFields(request), error: null });
+      this.storeRecord(item.id, 'REVIEW_REQUIRED', outcome, commit, url);
+      store.appendEvent({
+        ...subjectOf(item),
+        eventType: `merge_request.${existing ? (isNew ? 'updated' : 'found') : 'created'}`,
+        actorType: 'system',
+        actorId: sessionId,
+        fromStatus: 'MR_PENDING',
+        toStatus: 'REVIEW_REQUIRED',
+        payload: { id, url, commit },
+      });
+      if (isComplete) store.setStatus(item.id, 'REVIEW_REQUIRED', 'system', sessionId, { mrId: id, mrUrl: url });
+    });
+  }
+
+  private acceptCommit(item: WorkItem, commit: string, outcome: Outcome): void {
+    const store = this.store();
     const { status } = this.current(item);
     store.transaction(() => {
       // While a request is tried again, the reason of the last failure stays readable.
@@ -188,71 +207,6 @@ export class Settlement {
       store.setStatus(item.id, 'MR_PENDING', 'system', outcome.sessionId, { reason: 'commit verified', commit });
       this.storeRecord(item.id, 'INCOMPLETE', outcome, commit);
     });
-
-    const unasked = await unpublishedHistory(item, worktreePath);
-    if (unasked) throw new Error(unasked);
-    const pending = this.current(item);
-    const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
-    const { existing, former } = await this.findRequest(provider, pending, commit, requestCommit);
-    this.current(item);
-    if (existing && hasEnded(existing.status)) {
-      this.endWithRequest(item, existing, outcome, commit);
-      return;
-    }
-    const [title, description] = [mergeRequestTitle(pending), describeMergeRequest(pending, commit)];
-    // The host may have been killed before it could store the former request.
-    const followed = former ? { ...pending, mrId: former.id } : pending;
-    const request = existing ?? (await provider.create(followed, title, description));
-    // The session may have gone on in the meantime: then the next follow-up delivers the new commit too.
-    const isComplete = (await runGit(worktreePath, ['rev-parse', 'HEAD'])) === commit;
-    this.current(item);
-    const eventType = existing ? (isUnchanged ? 'found' : 'updated') : 'created';
-    store.transaction(() => {
-      store.update(item.id, { ...mergeRequestFields(request), error: null });
-      this.storeRecord(item.id, 'REVIEW_REQUIRED', outcome, commit, request.url);
-      store.appendEvent({
-        ...subjectOf(item),
-        eventType: `merge_request.${eventType}`,
-        actorType: 'system',
-        actorId: outcome.sessionId,
-        fromStatus: 'MR_PENDING',
-        toStatus: 'REVIEW_REQUIRED',
-        payload: { id: request.id, url: request.url, commit },
-      });
-      if (!isComplete) return;
-      const payload = { mrId: request.id, mrUrl: request.url };
-      store.setStatus(item.id, 'REVIEW_REQUIRED', 'system', outcome.sessionId, payload);
-    });
-  }
-
-  /**
-   * The outcome with the summary of the run that made the commit, if the session has only answered a question since the
-   * commit was delivered.
-   */
-  private withoutComment(item: WorkItem, commit: string, outcome: Outcome): Outcome {
-    if (commitInRequest(this.store(), item) !== commit) return outcome;
-    const { detail } = this.current(item);
-    const solution = detail.delivery?.summary ?? undefined;
-    return { ...outcome, summary: { ...storedSummary(detail), ...(solution && { solution }) } };
-  }
-
-  /** The request that takes the commit, or that has ended with it. When a new one is needed, the merged one before it. */
-  private async findRequest(
-    provider: MergeRequestProvider,
-    item: WorkItem,
-    commit: string,
-    requestCommit: string | undefined,
-  ): Promise<{ existing: MergeRequestInfo | null; former?: MergeRequestInfo }> {
-    let found = await provider.findByWorkItem(item);
-    if (!found || requestCommit === commit || found.status === 'closed') return { existing: found };
-    if (found.status !== 'merged') {
-      await provider.push(item);
-      found = await provider.findByWorkItem(item);
-    }
-    if (found?.status !== 'merged') return { existing: found };
-    // It may have been merged while a follow-up prompt was still producing this commit, or a moment before the push.
-    if (await hasMerged(found, item, commit)) return { existing: found };
-    return { existing: null, former: found };
   }
 
   /** The request was merged or closed before the item could follow it. */
@@ -333,59 +287,19 @@ function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
 }
 
-function missingWorktree({ workspacePathSnapshot }: WorkItem, worktree: string): string | undefined {
-  if (existsSync(worktree)) return undefined;
-  // The project may be on a drive that is not connected now. Then the delivery waits.
-  if (!existsSync(workspacePathSnapshot ?? '')) throw new Error(`任务执行目录不存在：${worktree}`);
-  return `任务 Worktree 已被删除：${worktree}。请继续执行，任务会在原分支上恢复`;
+/** The request of the item's branch, after a new commit was pushed to it. */
+async function findRequest(
+  provider: MergeRequestProvider,
+  item: WorkItem,
+  isNew: boolean,
+): Promise<MergeRequestInfo | null> {
+  const found = await provider.findByWorkItem(item);
+  if (!found || !isNew || hasEnded(found.status)) return found;
+  await provider.push(item);
+  return provider.findByWorkItem(item);
 }
 
-async function foreignFolder(worktree: string): Promise<string | undefined> {
-  const topLevel = await runGit(worktree, ['rev-parse', '--show-toplevel']);
-  if (canonicalPath(topLevel) === canonicalPath(worktree)) return undefined;
-  return `Worktree 路径不匹配: expected=${worktree}, actual=${topLevel}`;
-}
-
-/** A copy of the commits, because those of the user would come with a merge. */
-async function foreignBranch(item: WorkItem, worktree: string): Promise<string | undefined> {
-  const branch = await runGit(worktree, ['branch', '--show-current']);
-  if (branch === item.branchName || (await returnToBranch(worktree, branch, item))) return undefined;
-  return `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工用 git cherry-pick 将本次提交（不含该分支原有的提交）复制到任务分支后自动交付`;
-}
-
-/** What the run has left breaks a rule of the task's delivery mode. */
-function refusedResult({ item, commit, isUnchanged, uncommitted }: Result): string | undefined {
-  const { deliveryMode, branchName, detail } = item;
-  const { baseCommitSha: baseCommit } = detail;
-  const currentCommit = isUnchanged && baseCommit ? baseCommit : commit;
-  const clean = uncommitted.length === 0;
-  const result = classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit });
-  if (result.kind !== 'BLOCKED') return undefined;
-  const isResearch = deliveryMode === 'RESEARCH';
-  if (!clean) {
-    const advice = '。调研任务不提交文件：请用 velmor-artifacts_present_files 将新文件交给用户，或删除这些文件';
-    return `${result.message}：${listOfFiles(uncommitted)}${isResearch ? advice : ''}`;
-  }
-  if (!isResearch || !baseCommit) return result.message;
-  return `${result.message}。提交 ${commit.slice(0, 8)} 保留在本地分支 ${branchName} 上。如需交付，请新建“代码交付”任务，并在描述中写明该分支`;
-}
-
-/** The delivery waits until the user has pushed the commits, or the employee has removed them. */
-async function unpublishedHistory(item: WorkItem, worktree: string): Promise<string | undefined> {
-  const commit = await findUnaskedCommit(worktree, item);
-  if (!commit) return undefined;
-  return `任务分支包含尚未推送到 origin 的提交（如 ${commit.slice(0, 8)}），交付会将其公开。如果可以公开，请先推送这些提交，之后会自动交付；如果不可以公开，请让员工将任务分支变基到 origin 上的分支`;
-}
-
-async function readResult(item: WorkItem, worktree: string): Promise<Result> {
-  const { status, deliveryMode, mrUrl, targetBranch, detail } = item;
-  const commit = await runGit(worktree, ['rev-parse', 'HEAD']);
-  // The employee may only have updated its branch. Later, the request tells whether its work was merged.
-  const isUpdate = () => isCommitOnHead(worktree, commit, `refs/remotes/origin/${targetBranch}`);
-  const isUnchanged = commit === detail.baseCommitSha || (status === 'SETTLING' && !mrUrl && (await isUpdate()));
-  // Without commits, presented files are the report, and stay new files. Beside commits they may belong to the request.
-  const report = isUnchanged && deliveryMode !== 'CODE' ? presentedFiles(detail) : [];
-  // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
-  const uncommitted = status === 'SETTLING' ? await findUncommittedWork(worktree, report) : [];
-  return { item, commit, isUnchanged, uncommitted };
+function deliveredSummary(detail: WorkItemDetail): ParsedSummary {
+  const solution = detail.delivery?.summary ?? undefined;
+  return { ...storedSummary(detail), ...(solution && { solution }) };
 }
