@@ -10,7 +10,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
 import type { RegressionConfig } from '../context/regression-config.ts';
-import { fetchBranch } from '../project/origin-branches.ts';
+import { fetchBranch } from '../project/branches.ts';
 import { startCommand } from '../project/project-command.ts';
 import { runGit } from '../project/run-git.ts';
 import { addWorktree, separateFromProject } from '../project/worktree-checkout.ts';

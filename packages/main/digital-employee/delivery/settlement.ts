@@ -16,7 +16,7 @@ import {
   UndeliverableError,
 } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { isCommitOnHead } from '../project/git-worktrees.ts';
+import { isCommitOnHead } from '../project/branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { StoreClosed } from '../store/store-access.ts';
 import { currentStateOf, subjectOf, type WorkItemStore } from '../store/work-item-store.ts';

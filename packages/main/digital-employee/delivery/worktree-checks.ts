@@ -1,9 +1,10 @@
 // What the settlement checks in the worktree of a run. Each check returns why the delivery is held back, or nothing.
 import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { isCommitOnHead } from '../project/branches.ts';
 import { classifyDelivery, type DeliveryClassification } from '../project/delivery-templates.ts';
 import { findUnaskedCommit, returnToBranch } from '../project/employee-branch.ts';
-import { canonicalPath, isCommitOnHead } from '../project/git-worktrees.ts';
+import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { presentedFiles } from './delivery-record.ts';

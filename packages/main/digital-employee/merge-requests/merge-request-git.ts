@@ -1,7 +1,6 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
-import { isCommitOnHead } from '../project/git-worktrees.ts';
-import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
+import { fetchBranch, findDefaultBranch, isCommitOnHead, recordedDefaultBranch } from '../project/branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure, runProgram } from '../project/run-program.ts';
 import { cnbHost } from '../store/cnb-host.ts';

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { McpJobBinding } from '@velmor/shared/digital-employee/project-config';
 import { isRecord } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { JsonDocument } from '../../core/storage/json-document.ts';
+import { sha256 } from '../../tools/hub/digest.ts';
 
 /** A job that an MCP server may still be working on. */
 export interface OpenJob {
@@ -68,9 +68,7 @@ export class OpenJobs {
 
 function digestOf({ connection, name, runTool }: McpJobBinding): string {
   const server = connection.type === 'remote' ? connection.url : connection.command;
-  return createHash('sha256')
-    .update(JSON.stringify([server, name, runTool]))
-    .digest('hex');
+  return sha256(JSON.stringify([server, name, runTool]));
 }
 
 function jobsOrNull(value: unknown): JobsByFolder | null {

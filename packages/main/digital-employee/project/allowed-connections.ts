@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import {
   connectionTarget,
@@ -9,6 +8,7 @@ import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { JsonDocument } from '../../core/storage/json-document.ts';
+import { sha256 } from '../../tools/hub/digest.ts';
 
 const OWNER_ONLY = 0o600;
 
@@ -58,10 +58,7 @@ export class AllowedConnections {
   ): void {
     if (this.hasFullAccess(workspaceId)) return;
     const allowed = this.document.read() ?? [];
-    const digestOf = ({ identity }: Program) =>
-      createHash('sha256')
-        .update(JSON.stringify([project, identity]))
-        .digest('hex');
+    const digestOf = ({ identity }: Program) => sha256(JSON.stringify([project, identity]));
     const others = programsOf(config).filter((program) => !allowed.includes(digestOf(program)));
     if (others.length === 0) return;
     const programs = [...new Set(others.map(({ line }) => line))].join('\n');

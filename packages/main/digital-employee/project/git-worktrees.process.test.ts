@@ -15,12 +15,12 @@ import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import { isCommitOnHead } from './branches.ts';
 import {
   assertWorktreeBinding,
   createWorkItemWorktree,
   currentDefaultBranch,
   expectedWorktreeBinding,
-  isCommitOnHead,
   isGitRepositoryRoot,
   listGitBranches,
   readWorktreeStatus,

@@ -6,15 +6,20 @@ import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import type { Question } from './allowed-connections.ts';
-import { recordUserBranches } from './employee-branch.ts';
 import {
   fetchBranch,
   findDefaultBranch,
   hasOrigin,
+  hasRef,
+  isCommitOnHead,
   isGoneFromOrigin,
+  LOCAL_BRANCHES,
+  listBranchNames,
+  ORIGIN_BRANCHES,
   recordedDefaultBranch,
-} from './origin-branches.ts';
-import { runGit, withoutLineBreak } from './run-git.ts';
+} from './branches.ts';
+import { recordUserBranches } from './employee-branch.ts';
+import { runGit, WHOLE_REPOSITORY, withoutLineBreak } from './run-git.ts';
 import { hasUncommittedWork } from './uncommitted-work.ts';
 import { addWorktree, isEmpty, lacksIndex, separateFromProject } from './worktree-checkout.ts';
 
@@ -23,13 +28,9 @@ const MAX_SLUG_LENGTH = 64;
 const NO_LIMIT_MS = 2 ** 31 - 1;
 /** A start does not wait longer for a service that is out of reach. */
 const FETCH_LIMIT_MS = 30_000;
-/** Some repositories have tens of thousands of branches. */
-const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
-const LIMITS = { timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
+const LIMITS = { ...WHOLE_REPOSITORY, timeoutMs: NO_LIMIT_MS };
 const REPOSITORY_KNOWN_MS = 60_000;
 const MAX_NAMED_COMMITS = 5;
-const LOCAL_BRANCHES = 'refs/heads/';
-const ORIGIN_BRANCHES = 'refs/remotes/origin/';
 const HIDDEN_FOLDERS = '/.velmor/worktrees/\n/.velmor/verification/\n';
 
 export interface BranchList {
@@ -122,10 +123,7 @@ export async function needsWorktree(project: string | null): Promise<boolean> {
 export async function listGitBranches(repo: string): Promise<BranchList> {
   await requireRepositoryRoot(repo);
   const defaultBranch = await defaultBranchOf(repo);
-  // Full names: the short one of "origin/HEAD" is "origin", and that of a branch depends on the tags.
-  const refs = await git(repo, 'for-each-ref', '--format=%(refname)', LOCAL_BRANCHES, ORIGIN_BRANCHES);
-  const names = refs.split('\n').map((ref) => ref.replace(LOCAL_BRANCHES, '').replace(ORIGIN_BRANCHES, ''));
-  const branches = [...new Set(names)].filter((name) => name && name !== 'HEAD').sort((a, b) => a.localeCompare(b));
+  const branches = (await listBranchNames(repo)).sort((a, b) => a.localeCompare(b));
   if (defaultBranch && !branches.includes(defaultBranch)) branches.unshift(defaultBranch);
   return { defaultBranch, branches };
 }
@@ -231,11 +229,6 @@ export async function readWorktreeStatus(folder: string): Promise<WorktreeStatus
     commit: await git(folder, 'rev-parse', 'HEAD'),
     topLevel: resolve(await git(folder, 'rev-parse', '--show-toplevel')),
   };
-}
-
-/** Whether a commit is the folder's HEAD, or the other ref that is named, or one of its ancestors. */
-export function isCommitOnHead(folder: string, commit: string, head = 'HEAD'): Promise<boolean> {
-  return succeeds(git(folder, 'merge-base', '--is-ancestor', commit, head));
 }
 
 /** @public */
@@ -354,17 +347,6 @@ function commitOf(repo: string, ref: string): Promise<string> {
   return git(repo, 'rev-parse', '--verify', '--quiet', ref).catch(() => '');
 }
 
-function hasRef(repo: string, ref: string): Promise<boolean> {
-  return succeeds(git(repo, 'show-ref', '--verify', '--quiet', ref));
-}
-
 function git(folder: string, ...args: string[]): Promise<string> {
   return runGit(folder, args, LIMITS);
-}
-
-function succeeds(work: Promise<unknown>): Promise<boolean> {
-  return work.then(
-    () => true,
-    () => false,
-  );
 }

@@ -1,9 +1,8 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { runGit } from './run-git.ts';
+import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
 import { isEmpty } from './worktree-checkout.ts';
 
-const LIST_LIMITS = { maxOutputBytes: 64 * 1024 * 1024 };
 const LINK = '160000';
 const FETCH_LIMIT_MS = 600_000;
 /** A shallow clone knows only the last commit of one branch. The depth is git's own value for all commits. */
@@ -39,7 +38,7 @@ export async function removeEmptyRepositories(repository: string): Promise<boole
 
 /** Those for which the index has a link to a commit of another repository, and that are linked to a repository now. */
 async function findLinkedFolders(repository: string): Promise<string[]> {
-  const entries = (await runGit(repository, ['ls-files', '--stage', '-z'], LIST_LIMITS)).split('\0');
+  const entries = (await runGit(repository, ['ls-files', '--stage', '-z'], WHOLE_REPOSITORY)).split('\0');
   const links = entries.filter((entry) => entry.startsWith(LINK));
   const folders = links.map((entry) => join(repository, entry.slice(entry.indexOf('\t') + 1)));
   return folders.filter((folder) => existsSync(join(folder, '.git')));

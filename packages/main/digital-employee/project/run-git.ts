@@ -10,6 +10,12 @@ interface GitOptions {
 }
 
 /**
+ * For commands that go through all files or branches. Some repositories have tens of thousands, and filters such as that of
+ * git-lfs, which run for each file.
+ */
+export const WHOLE_REPOSITORY = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
+
+/**
  * An empty `GIT_ASKPASS` also overrules git's setting "core.askPass". Ssh reads only its own variable. The third one is for
  * git's credential manager.
  */

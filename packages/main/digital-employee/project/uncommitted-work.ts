@@ -6,10 +6,8 @@ import { createReadStream, lstatSync, mkdtempSync, readlinkSync, rmSync } from '
 import { join, relative, resolve } from 'node:path';
 import { readBoardFile } from '../../browser/boards/board-file.ts';
 import { findInnerRepositories, removeEmptyRepositories } from './inner-repositories.ts';
-import { runGit } from './run-git.ts';
+import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
 
-/** Filters such as that of git-lfs run for each file. */
-const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
 const MODIFIED = ' M';
 const NEW = '??';
 const IGNORED = '!!';
@@ -51,7 +49,7 @@ export function listOfFiles(files: readonly string[]): string {
 
 /** The boards of a worktree that the user has created there, and that no commit has. */
 export async function findBoardsOfUser(worktree: string): Promise<string[]> {
-  const list = await runGit(worktree, ['ls-files', '--others', '-z', '--', `*${BOARD_ENDING}`], LIMITS);
+  const list = await runGit(worktree, ['ls-files', '--others', '-z', '--', `*${BOARD_ENDING}`], WHOLE_REPOSITORY);
   const boards: string[] = [];
   for (const path of list.split('\0')) if (await isBoardOfUser(worktree, path)) boards.push(path);
   return boards;
@@ -78,7 +76,7 @@ async function listIgnored(worktree: string): Promise<string[]> {
 
 /** The edited files with the mark "skip-worktree" or "assume-unchanged". */
 async function listHiddenEdits(worktree: string): Promise<string[]> {
-  const entries = (await runGit(worktree, ['ls-files', '-v', '--stage', '-z'], LIMITS)).split('\0');
+  const entries = (await runGit(worktree, ['ls-files', '-v', '--stage', '-z'], WHOLE_REPOSITORY)).split('\0');
   const marked = entries.flatMap((entry) => {
     const [, blob, path] = /^[Sa-z] 100\d+ (\w+) 0\t([^\n"]+)$/.exec(entry) ?? [];
     // A sparse checkout lacks most of them.
@@ -87,7 +85,7 @@ async function listHiddenEdits(worktree: string): Promise<string[]> {
   });
   if (marked.length === 0) return [];
   const input = marked.map(({ path }) => path).join('\n');
-  const blobs = (await runGit(worktree, ['hash-object', '--stdin-paths'], { ...LIMITS, input })).split('\n');
+  const blobs = (await runGit(worktree, ['hash-object', '--stdin-paths'], { ...WHOLE_REPOSITORY, input })).split('\n');
   return marked.flatMap(({ blob, path }, index) => (blob === blobs[index] ? [] : path));
 }
 
@@ -103,7 +101,7 @@ function listChanges(worktree: string): Promise<Change[]> {
 }
 
 async function listStatus(worktree: string, ...options: string[]): Promise<Change[]> {
-  const status = () => runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...options], LIMITS);
+  const status = () => runGit(worktree, ['status', '--porcelain', '-z', '--no-renames', ...options], WHOLE_REPOSITORY);
   const list = await status().catch(async (error) => {
     if (await removeEmptyRepositories(worktree)) return status();
     throw error;
@@ -119,7 +117,7 @@ async function findChanged(worktree: string, paths: string[]): Promise<string[]>
   try {
     const checkout = ['checkout-index', '--quiet', '-z', '--stdin', `--prefix=${copies}/`];
     // A file that cannot be checked out has no copy, and counts as changed.
-    await runGit(worktree, checkout, { ...LIMITS, input: paths.join('\0') }).catch(() => {});
+    await runGit(worktree, checkout, { ...WHOLE_REPOSITORY, input: paths.join('\0') }).catch(() => {});
     const changed: string[] = [];
     for (const path of paths) {
       const content = await contentOf(join(worktree, path));

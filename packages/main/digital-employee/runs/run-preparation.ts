@@ -13,6 +13,7 @@ import { blockItem } from '../delivery/end-item.ts';
 import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { type AllowedConnections, requireConsent } from '../project/allowed-connections.ts';
+import { hasOrigin } from '../project/branches.ts';
 import {
   assertWorktreeBinding,
   type BranchStart,
@@ -22,7 +23,6 @@ import {
   readWorktreeStatus,
   type WorkItemWorktree,
 } from '../project/git-worktrees.ts';
-import { hasOrigin } from '../project/origin-branches.ts';
 import { isDigitalEmployeeEnabled, requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import type { EmployeeAgents } from './employee-agent.ts';

@@ -1,24 +1,43 @@
-import { runGit } from './run-git.ts';
+import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
 import { ProgramFailure } from './run-program.ts';
 
-const HEAD = 'refs/remotes/origin/HEAD';
+export const LOCAL_BRANCHES = 'refs/heads/';
+export const ORIGIN_BRANCHES = 'refs/remotes/origin/';
 const USUAL_NAMES = ['main', 'master'];
 /** The user waits for the answer. */
 const QUESTION_LIMIT_MS = 10_000;
 /** Git's exit code of "ls-remote --exit-code". It is 128 when the service cannot be reached. */
 const NO_SUCH_BRANCH = 2;
 
-export function hasOrigin(repo: string): Promise<boolean> {
-  return runGit(repo, ['remote', 'get-url', 'origin']).then(
-    () => true,
-    () => false,
+/** The names of all branches, those of origin included. */
+export async function listBranchNames(repo: string): Promise<string[]> {
+  // Full names: the short one of "origin/HEAD" is "origin", and that of a branch depends on the tags.
+  const refs = await runGit(
+    repo,
+    ['for-each-ref', '--format=%(refname)', LOCAL_BRANCHES, ORIGIN_BRANCHES],
+    WHOLE_REPOSITORY,
   );
+  const names = refs.split('\n').map((ref) => ref.replace(/^refs\/(?:heads|remotes\/origin)\//, ''));
+  return [...new Set(names)].filter((name) => name && name !== 'HEAD');
+}
+
+export function hasRef(repo: string, ref: string): Promise<boolean> {
+  return succeeds(runGit(repo, ['show-ref', '--verify', '--quiet', ref]));
+}
+
+export function hasOrigin(repo: string): Promise<boolean> {
+  return succeeds(runGit(repo, ['remote', 'get-url', 'origin']));
+}
+
+/** Whether a commit is the folder's HEAD, or the other ref that is named, or one of its ancestors. */
+export function isCommitOnHead(folder: string, commit: string, head = 'HEAD'): Promise<boolean> {
+  return succeeds(runGit(folder, ['merge-base', '--is-ancestor', commit, head], WHOLE_REPOSITORY));
 }
 
 /** The default branch of origin as the clone has recorded it. Empty in a repository that was not cloned. */
 export async function recordedDefaultBranch(repo: string): Promise<string> {
-  const ref = await runGit(repo, ['symbolic-ref', HEAD]).catch(() => '');
-  return ref.replace('refs/remotes/origin/', '');
+  const ref = await runGit(repo, ['symbolic-ref', `${ORIGIN_BRANCHES}HEAD`]).catch(() => '');
+  return ref.replace(ORIGIN_BRANCHES, '');
 }
 
 /** Whether origin has answered that it has no such branch. */
@@ -36,7 +55,7 @@ export async function findDefaultBranch(repo: string): Promise<string> {
   const answer = await runGit(repo, question, { timeoutMs: QUESTION_LIMIT_MS, isSilent: true }).catch(() => '');
   const named = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(answer)?.[1];
   if (named) return named;
-  const refs = USUAL_NAMES.map((name) => `refs/remotes/origin/${name}`);
+  const refs = USUAL_NAMES.map((name) => ORIGIN_BRANCHES + name);
   const [found = ''] = (await runGit(repo, ['for-each-ref', '--format=%(refname:lstrip=3)', ...refs])).split('\n');
   return found;
 }
@@ -53,4 +72,11 @@ export async function fetchBranch(
 ): Promise<void> {
   const alone = ['--no-tags', '--refmap=', '--no-write-fetch-head', '--no-recurse-submodules'];
   await runGit(repo, ['fetch', ...alone, 'origin', `+refs/heads/${branch}:${ref}`], options);
+}
+
+function succeeds(work: Promise<unknown>): Promise<boolean> {
+  return work.then(
+    () => true,
+    () => false,
+  );
 }
