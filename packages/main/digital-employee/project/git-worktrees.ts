@@ -55,9 +55,10 @@ export interface BranchStart {
   question: Question | null;
 }
 
-export interface WorktreeOptions extends StartOptions {
+export interface WorktreeOptions {
   executionNumber?: number | null;
-  /** Where the branch starts, if it is not there yet. Chosen here when it is missing. */
+  sourceBranch?: string | null;
+  /** Where the branch starts, if it is not there yet. Without it, the source branch is read now. */
   start?: BranchStart | null;
   /** These two are given to go on with the worktree of an earlier execution. */
   branchName?: string | null;
@@ -183,7 +184,7 @@ export async function createWorkItemWorktree(
 /** Chooses the commit from which a branch will start. Null when the branch is there already. */
 export async function chooseStart(
   repo: string,
-  branch: string | null,
+  branch: string | null | undefined,
   options: StartOptions,
 ): Promise<BranchStart | null> {
   await requireRepositoryRoot(repo);

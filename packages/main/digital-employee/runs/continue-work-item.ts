@@ -7,9 +7,9 @@ import type { MergedRegression } from '../delivery/merged-regression.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { hasEnded, readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { expectedWorktreeBinding, needsWorktree } from '../project/git-worktrees.ts';
+import { needsWorktree } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
-import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
+import type { RunPreparation } from './run-preparation.ts';
 import { isRootSessionDeleted } from './session-state.ts';
 import type { PreparingItems, StartedRun } from './start-work-item.ts';
 
@@ -96,11 +96,9 @@ export class WorkItemContinuation {
     // The session stays in its folder, although the employee may have made a repository of a plain one.
     const { executionMode } = item.detail;
     const isGit = executionMode ? executionMode === 'worktree' : await needsWorktree(item.workspacePathSnapshot);
-    const place = isGit
-      ? await this.checkOut(item, allowed)
-      : { directory: item.executionWorkspaceId || item.workspacePathSnapshot, branch: null };
-    const directory = requireDirectory(place.directory, '任务执行目录不存在');
-    await preparation.recordPlace(item, { directory, branch: place.branch });
+    const directory = isGit
+      ? await preparation.createWorktree(item, allowed)
+      : preparation.enterWorkspace(item, '任务执行目录不存在');
 
     const agent = await preparation.prepareAgent(id);
     const session =
@@ -112,12 +110,5 @@ export class WorkItemContinuation {
     const addition = [CONTINUATION, failure].filter(Boolean).join('\n');
     await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', addition);
     return { item: preparation.existing(id), session };
-  }
-
-  private async checkOut(item: WorkItem, allowed?: RefusalReason) {
-    const expected = expectedWorktreeBinding(item);
-    const { path, branch } = await this.needs.preparation.createWorktree(item, allowed);
-    if (!isSamePath(path, expected.worktreePath)) throw new Error('WorkItem Worktree 绑定异常');
-    return { directory: path, branch };
   }
 }

@@ -3,7 +3,6 @@ import { FINISHED_STATUSES, type WorkItem, type WorkItemExecution } from '@velmo
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { startOfNextExecution } from '../delivery/request-events.ts';
 import { hasEnded } from '../merge-requests/merge-request-provider.ts';
-import { requireConsent } from '../project/allowed-connections.ts';
 import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
@@ -73,10 +72,8 @@ export class WorkItemReopening {
     const reused = isReused ? await reusedBranch(previous) : { branchName: null, worktreePath: null };
     const sourceBranch = (isReused && previous?.sourceBranch) || wanted.sourceBranch;
 
-    const start = isGit ? await preparation.chooseStart(requested, sourceBranch, reused.branchName) : null;
-    const item = preparation.requireUnchanged(requested);
-    const employeeContext = preparation.buildContext(item, isGit, allowed);
-    requireConsent(start?.question, allowed);
+    const plan = { isGit, sourceBranch, branchName: reused.branchName };
+    const { item, employeeContext } = await preparation.prepareExecution(requested, plan, allowed);
     store.transaction(() => {
       store.learnings.invalidateTaskLearnings(item.id);
       const { id: executionId, executionNumber } = store.createExecution(item.id, {

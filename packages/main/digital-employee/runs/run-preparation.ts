@@ -1,8 +1,6 @@
 import { existsSync } from 'node:fs';
-import { resolve } from 'node:path';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
-import type { EmployeeContextSnapshot } from '@velmor/shared/digital-employee/employee-context';
 import type { WorkItem, WorkItemDetail, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
@@ -21,7 +19,6 @@ import {
   createWorkItemWorktree,
   expectedWorktreeBinding,
   readWorktreeStatus,
-  type WorkItemWorktree,
 } from '../project/git-worktrees.ts';
 import { isDigitalEmployeeEnabled, requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
@@ -47,12 +44,6 @@ interface Needs {
 
 /** The agent that runs an item's session, and what it may touch. */
 type PreparedAgent = Awaited<ReturnType<EmployeeAgents['prepareEmployeeAgent']>>;
-
-/** Where an item runs. The branch is null outside git. */
-interface ExecutionPlace {
-  directory: string;
-  branch: string | null;
-}
 
 interface BegunRun {
   /** The item. */
@@ -88,44 +79,42 @@ export class RunPreparation {
   }
 
   /** Reads the item again after a wait. Throws when it has changed since the user's action. */
-  requireUnchanged(before: WorkItem, allowed: readonly WorkItemStatus[] = [before.status]): WorkItem {
+  requireUnchanged(before: WorkItem): WorkItem {
     const item = this.store().findById(before.id);
+    const statuses = STARTABLE.includes(before.status) ? STARTABLE : [before.status];
     const isSameRun = item?.currentExecutionId === before.currentExecutionId;
-    const isUnchanged = isSameRun && allowed.includes(item.status) && !item.archivedAt;
+    const isUnchanged = isSameRun && statuses.includes(item.status) && !item.archivedAt;
     if (!item || !isUnchanged || !isEnabledFor(item)) throw new Error('任务状态已变化，请刷新后重试');
     return item;
   }
 
   /**
-   * Where the item's branch will start, and what to ask the user before. Null when the branch is there already. Research
-   * publishes nothing, and asks nothing.
-   */
-  async chooseStart(
-    item: WorkItem,
-    sourceBranch = item.sourceBranch,
-    branch: string | null = expectedWorktreeBinding(item).branchName,
-  ): Promise<BranchStart | null> {
-    const options = { sourceBranch, staysLocal: item.deliveryMode === 'RESEARCH' };
-    return chooseStart(item.workspacePathSnapshot ?? '', branch, options);
-  }
-
-  /**
-   * Builds the context that the execution will store. Refuses when the project names programs or services that the user has
-   * not allowed yet. As long as there is no execution, a user who does not agree can still edit or delete the item.
+   * Asks the user everything that has to be answered before the next execution: as long as that is not open, a user who does
+   * not agree can still edit or delete the item. Returns the context that the execution will store, and where its branch
+   * starts.
+   * @param plan Its branch is that of an earlier execution, if this one continues there.
    * @param answered The reason of an earlier refusal, to which the user has said yes.
    */
-  buildContext(item: WorkItem, gitRepository: boolean, answered?: RefusalReason): EmployeeContextSnapshot {
+  async prepareExecution(
+    before: WorkItem,
+    { isGit, ...branches }: { isGit: boolean; sourceBranch: string | null; branchName?: string | null },
+    answered?: RefusalReason,
+  ) {
+    const start = isGit ? await findStart(before, branches) : null;
+    const item = this.requireUnchanged(before);
     const { workspacePathSnapshot: project, workspaceId } = item;
-    const employee = this.requireAssignment(item);
     const { allowedConnections, contexts } = this.needs;
-    const context = contexts.buildEmployeeContext(project, employee, workspaceId, { gitRepository });
-    allowedConnections.requireAllowed({ workspaceId, project }, context.config, answered);
-    return context;
+    const employee = this.requireAssignment(item);
+    const employeeContext = contexts.buildEmployeeContext(project, employee, workspaceId, { gitRepository: isGit });
+    allowedConnections.requireAllowed({ workspaceId, project }, employeeContext.config, answered);
+    // Last, because only the answers to the other questions are stored.
+    requireConsent(start?.question, answered);
+    return { item, employeeContext, start };
   }
 
   /**
    * Stores the context with which the execution works. Until its first prompt could be made, the user may still have to
-   * correct the project's configuration, which is therefore read again. Refuses like `buildContext`.
+   * correct the project's configuration, which is therefore read again, with the question about what it starts.
    */
   ensureEmployeeContext(item: WorkItem, answered?: RefusalReason): WorkItem {
     const { employeeContext: stored, integrationContextReadAt } = item.detail;
@@ -143,58 +132,50 @@ export class RunPreparation {
   }
 
   /**
-   * Creates the worktree of the current execution, or finds it again. With a new branch, it stores with what the delivery
-   * will be compared, and whether the user was asked about the history up to there.
+   * Creates the worktree of the current execution, or finds it again, and stores it with the item. With a new branch, it also
+   * stores with what the delivery will be compared, and whether the user was asked about the history up to there.
    * @param allowed The reason of an earlier refusal, to which the user has said yes.
    * @param chosen Where a new branch starts, if that was chosen before.
    */
-  async createWorktree(
-    item: WorkItem,
-    allowed?: RefusalReason,
-    chosen?: BranchStart | null,
-  ): Promise<WorkItemWorktree> {
-    const { workspacePathSnapshot, id, sourceKey, executionNumber, deliveryMode } = item;
-    const { sourceBranch, branchName, worktreePath } = item;
+  async createWorktree(item: WorkItem, allowed?: RefusalReason, chosen?: BranchStart | null): Promise<string> {
+    const { workspacePathSnapshot, id, sourceKey, executionNumber, sourceBranch, branchName, worktreePath } = item;
     if (!workspacePathSnapshot) throw new Error('WorkItem 缺少可执行目录');
-    const start = chosen ?? (await this.chooseStart(item));
+    const start = chosen ?? (await findStart(item, { ...expectedWorktreeBinding(item), sourceBranch }));
     requireConsent(start?.question, allowed);
     const startedWithoutOrigin = !(await hasOrigin(workspacePathSnapshot)) || undefined;
     const reused = item.detail.executionBranchMode === 'reuse' ? { branchName, worktreePath } : {};
-    const options = { executionNumber, sourceBranch, staysLocal: deliveryMode === 'RESEARCH', start, ...reused };
+    const options = { executionNumber, sourceBranch, start, ...reused };
     const worktree = await createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, options);
+    const { path, branch, startCommit } = worktree;
+    const store = this.store();
+    if (startCommit) {
+      const detail = { ...this.existing(id).detail, baseCommitSha: startCommit, startedWithoutOrigin };
+      store.update(id, { detail });
+    }
+    const status = await readWorktreeStatus(path);
+    // A continued run may find another branch there, because only the employee can leave the item's own.
+    const expectedOn = item.rootSessionId ? null : status.branch;
+    assertWorktreeBinding({ ...item, worktreePath: path, branchName: branch }, status.topLevel, expectedOn);
+    const { detail } = this.existing(id);
+    const { baseCommitSha = status.commit } = detail;
     // An execution that was opened on a detached HEAD has neither branch.
     const targetBranch = item.targetBranch || worktree.sourceBranch;
-    const store = this.store();
-    store.updateCurrentExecution(id, { sourceBranch: worktree.sourceBranch, targetBranch });
-    const { startCommit: baseCommitSha } = worktree;
-    if (baseCommitSha) {
-      store.update(id, { detail: { ...this.existing(id).detail, baseCommitSha, startedWithoutOrigin } });
-    }
-    return worktree;
+    const place = { worktreePath: path, executionWorkspaceId: null, branchName: branch, targetBranch };
+    store.transaction(() => {
+      store.update(id, { ...place, detail: { ...detail, baseCommitSha, executionMode: 'worktree' } });
+      store.updateCurrentExecution(id, { sourceBranch: worktree.sourceBranch, baseCommitSha });
+    });
+    return path;
   }
 
-  /**
-   * Stores where the item runs. Throws when that is not the item's own worktree, and at the first run also when it is not
-   * the item's own branch. A continued run may find another branch there, because only the employee can leave it.
-   */
-  async recordPlace(item: WorkItem, { directory, branch }: ExecutionPlace): Promise<void> {
-    const store = this.store();
-    if (branch === null) {
-      const detail: WorkItemDetail = { ...this.existing(item.id).detail, executionMode: 'workspace' };
-      const place = { worktreePath: null, executionWorkspaceId: directory, branchName: null };
-      store.update(item.id, { ...place, detail });
-      return;
-    }
-    const status = await readWorktreeStatus(directory);
-    const expectedOn = item.rootSessionId ? null : status.branch;
-    assertWorktreeBinding({ ...item, worktreePath: directory, branchName: branch }, status.topLevel, expectedOn);
-    const { detail } = this.existing(item.id);
-    const { baseCommitSha = status.commit } = detail;
-    const place = { worktreePath: directory, executionWorkspaceId: null, branchName: branch };
-    store.transaction(() => {
-      store.update(item.id, { ...place, detail: { ...detail, baseCommitSha, executionMode: 'worktree' } });
-      store.updateCurrentExecution(item.id, { baseCommitSha });
-    });
+  /** Outside git, the item runs in the project itself. */
+  enterWorkspace(item: WorkItem, missing: string): string {
+    const directory = workspaceFolderOf(item);
+    if (!directory) throw new Error('WorkItem 缺少可执行目录');
+    if (!existsSync(directory)) throw new Error(`${missing}: ${directory}`);
+    const detail: WorkItemDetail = { ...this.existing(item.id).detail, executionMode: 'workspace' };
+    this.store().update(item.id, { worktreePath: null, executionWorkspaceId: directory, branchName: null, detail });
+    return directory;
   }
 
   prepareAgent(id: string): Promise<PreparedAgent> {
@@ -261,14 +242,19 @@ export class RunPreparation {
   }
 }
 
-export function requireDirectory(directory: string | null | undefined, missing: string): string {
-  if (!directory) throw new Error('WorkItem 缺少可执行目录');
-  if (!existsSync(directory)) throw new Error(`${missing}: ${directory}`);
-  return directory;
+export function workspaceFolderOf({ executionWorkspaceId, workspacePathSnapshot }: WorkItem): string | null {
+  return executionWorkspaceId || workspacePathSnapshot;
 }
 
-export function isSamePath(path: string, other: string): boolean {
-  return resolve(path) === resolve(other);
+/** Null when the branch is there already. Research publishes nothing, and asks nothing. */
+function findStart(
+  { workspacePathSnapshot, deliveryMode }: WorkItem,
+  { sourceBranch, branchName = null }: { sourceBranch: string | null; branchName?: string | null },
+): Promise<BranchStart | null> {
+  return chooseStart(workspacePathSnapshot ?? '', branchName, {
+    sourceBranch,
+    staysLocal: deliveryMode === 'RESEARCH',
+  });
 }
 
 function isEnabledFor({ workspacePathSnapshot }: WorkItem): boolean {

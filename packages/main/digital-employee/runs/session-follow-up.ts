@@ -18,13 +18,11 @@ import type { MergeRequestProviders } from '../merge-requests/merge-request-prov
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { withoutSkills } from '../store/work-item-rows.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
-import { canTransition } from '../store/work-item-transitions.ts';
 import type { EmployeeAgents } from './employee-agent.ts';
 import type { IntegrationContext } from './integration-context.ts';
 import type { RunPreparation } from './run-preparation.ts';
 
 const IN_DELIVERY: readonly WorkItemStatus[] = ['SETTLING', 'MR_PENDING', 'VERIFYING'];
-/** A prompt into the session of an item with one of these statuses withdraws its delivery. */
 const DELIVERED: readonly WorkItemStatus[] = ['REVIEW_REQUIRED', 'BLOCKED', 'COMPLETED'];
 
 const CHANGED = '任务状态已变化，请刷新后重试';
@@ -81,7 +79,7 @@ export class SessionFollowUps {
 
   /** Sets the session's item to running, ready for the prompt. Null when the session belongs to no item. */
   async prepareFollowUpItem(workspaceId: string, sessionId: string): Promise<WorkItem | null> {
-    const { integrationContext, agents } = this.needs;
+    const { integrationContext, agents, preparation } = this.needs;
     const found = this.needs.getWorkItemStore().findBySessionId(sessionId);
     if (!found) return null;
     if (found.workspaceId !== workspaceId) throw new Error('数字员工任务与当前工作区不匹配');
@@ -90,7 +88,7 @@ export class SessionFollowUps {
     }
     await this.restoreWorktree(found);
     await assertPlace(found);
-    this.requireAssignment(found);
+    preparation.requireAssignment(found);
     if (STATUSES_WITHOUT_PROMPTS.includes(found.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
     if (found.mrUrl) await this.refuseEndedRequest(found, sessionId);
 
@@ -130,9 +128,8 @@ export class SessionFollowUps {
     const { id, url, status } = request;
     if (!hasEnded(status)) return;
 
-    const target = status === 'merged' ? 'MERGED' : 'CLOSED';
     // A pending item has a newer commit, which the ended request may lack. Its delivery checks that.
-    if (item.status !== 'MR_PENDING' && item.status !== target && canTransition(item.status, target)) {
+    if (item.status === 'REVIEW_REQUIRED') {
       const reason = { reason: 'follow_up_rejected_terminal_mr', mrId: id, mrUrl: url };
       await this.needs.regression.endWithRequest(item, request, { actorId: sessionId, reason });
     }
@@ -143,7 +140,7 @@ export class SessionFollowUps {
   private current(before: WorkItem, sessionId: string): WorkItem {
     const item = this.needs.getWorkItemStore().findById(before.id);
     if (item?.rootSessionId !== sessionId) throw new Error(CHANGED);
-    this.requireAssignment(item);
+    this.needs.preparation.requireAssignment(item);
     if (STATUSES_WITHOUT_PROMPTS.includes(item.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
     if (IN_DELIVERY.includes(item.status) && !hasFailedRequest(item))
       throw new Error('该任务正在交付处理中，请稍后再继续');
@@ -151,7 +148,8 @@ export class SessionFollowUps {
   }
 
   private beginRun(item: WorkItem, sessionId: string): WorkItem {
-    if (!endsDelivery(item)) return item;
+    // The prompt withdraws a delivery.
+    if (!DELIVERED.includes(item.status) && !hasFailedRequest(item)) return item;
     const store = this.needs.getWorkItemStore();
     // What was learned from the item stays: the prompt may only be a question.
     const { deliveryAcceptedAt, ...detail } = item.detail;
@@ -164,18 +162,9 @@ export class SessionFollowUps {
     });
   }
 
-  private requireAssignment(item: WorkItem): void {
-    this.needs.preparation.requireAssignment(item);
-  }
-
   private withAgent(item: WorkItem): SessionWorkItem {
     return { ...item, executionAgent: this.needs.contexts.workItemExecutionAgent(item) };
   }
-}
-
-/** Whether a prompt withdraws the item's delivery. */
-function endsDelivery(item: WorkItem): boolean {
-  return DELIVERED.includes(item.status) || hasFailedRequest(item);
 }
 
 /** The merge request could not be opened, for example because the repository has no origin. It may never be. */

@@ -1,7 +1,7 @@
+import { resolve } from 'node:path';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
-import { requireConsent } from '../project/allowed-connections.ts';
 import {
   type BranchStart,
   currentDefaultBranch,
@@ -9,7 +9,7 @@ import {
   needsWorktree,
 } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
-import { isSamePath, type RunPreparation, requireDirectory, STARTABLE } from './run-preparation.ts';
+import { type RunPreparation, STARTABLE, workspaceFolderOf } from './run-preparation.ts';
 
 /** The items whose run is being prepared. A second request for one of them is refused. */
 export interface PreparingItems {
@@ -63,30 +63,17 @@ export class WorkItemStart {
 
   private async start(before: WorkItem, expectedDirectory?: string, allowed?: RefusalReason): Promise<StartedRun> {
     const { preparation, getWorkItemStore } = this.needs;
-    const { id, workspacePathSnapshot: project, currentExecutionId } = before;
-    const isGit = await needsWorktree(project);
-    preparation.requireUnchanged(before, STARTABLE);
-    if (!currentExecutionId) await preparation.installSkills(before);
-    const branch = currentExecutionId ? before.sourceBranch : isGit ? await currentDefaultBranch(project ?? '') : null;
-    const start = isGit ? await preparation.chooseStart(before, branch) : null;
+    const { id } = before;
+    const isGit = await needsWorktree(before.workspacePathSnapshot);
+    const requested = preparation.requireUnchanged(before);
+    const start = requested.currentExecutionId ? null : await this.openExecution(requested, isGit, allowed);
+    const prepared = preparation.ensureEmployeeContext(preparation.existing(id), allowed);
+    const item = await preparation.attachFeedbackLog(prepared);
 
-    const requested = preparation.requireUnchanged(before, STARTABLE);
-    const employeeContext = currentExecutionId ? null : preparation.buildContext(requested, isGit, allowed);
-    if (currentExecutionId) preparation.ensureEmployeeContext(requested, allowed);
-    // Last, because only the answers to the other questions are stored.
-    requireConsent(start?.question, allowed);
-    if (employeeContext) {
-      const branches = { sourceBranch: branch, targetBranch: branch };
-      const detail = { employeeContext, memoryReferences: [] };
-      getWorkItemStore().createExecution(id, { status: 'READY', ...branches, detail });
-    }
-    const item = await preparation.attachFeedbackLog(preparation.existing(id));
-
-    const place = isGit
-      ? await this.checkOut(item, expectedDirectory, allowed, start)
-      : { directory: workspaceFolder(item, expectedDirectory), branch: null };
-    const directory = requireDirectory(place.directory, 'WorkItem Worktree 不存在');
-    await preparation.recordPlace(item, { directory, branch: place.branch });
+    if (expectedDirectory) assertExpected(item, isGit, expectedDirectory);
+    const directory = isGit
+      ? await preparation.createWorktree(item, allowed, start)
+      : preparation.enterWorkspace(item, 'WorkItem Worktree 不存在');
 
     const agent = await preparation.prepareAgent(id);
     const session = await preparation.createSession(item, directory, agent);
@@ -95,25 +82,29 @@ export class WorkItemStart {
     return { item: getWorkItemStore().findById(id) ?? item, session };
   }
 
-  private async checkOut(
-    item: WorkItem,
-    expectedDirectory: string | undefined,
-    allowed: RefusalReason | undefined,
-    start: BranchStart | null,
-  ) {
-    const expected = expectedWorktreeBinding(item);
-    if (expectedDirectory && !isSamePath(expectedDirectory, expected.worktreePath)) {
-      throw new Error('拒绝使用非 WorkItem Worktree 目录');
-    }
-    const { path, branch } = await this.needs.preparation.createWorktree(item, allowed, start);
-    return { directory: path, branch };
+  /** Returns where its branch starts. */
+  private async openExecution(
+    requested: WorkItem,
+    isGit: boolean,
+    allowed?: RefusalReason,
+  ): Promise<BranchStart | null> {
+    const { preparation, getWorkItemStore } = this.needs;
+    await preparation.installSkills(requested);
+    const branch = isGit ? await currentDefaultBranch(requested.workspacePathSnapshot ?? '') : null;
+    const plan = { isGit, sourceBranch: branch };
+    const { employeeContext, start } = await preparation.prepareExecution(requested, plan, allowed);
+    getWorkItemStore().createExecution(requested.id, {
+      status: 'READY',
+      sourceBranch: branch,
+      targetBranch: branch,
+      detail: { employeeContext, memoryReferences: [] },
+    });
+    return start;
   }
 }
 
-function workspaceFolder(item: WorkItem, expectedDirectory: string | undefined): string | null {
-  const directory = item.executionWorkspaceId || item.workspacePathSnapshot;
-  if (expectedDirectory && !(directory && isSamePath(expectedDirectory, directory))) {
-    throw new Error('拒绝使用非任务工作区目录');
-  }
-  return directory;
+function assertExpected(item: WorkItem, isGit: boolean, expectedDirectory: string): void {
+  const directory = isGit ? expectedWorktreeBinding(item).worktreePath : workspaceFolderOf(item);
+  if (directory && resolve(directory) === resolve(expectedDirectory)) return;
+  throw new Error(isGit ? '拒绝使用非 WorkItem Worktree 目录' : '拒绝使用非任务工作区目录');
 }
