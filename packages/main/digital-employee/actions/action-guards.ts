@@ -1,7 +1,7 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
-import { isGitRepositoryRoot } from '../project/git-worktrees.ts';
+import { isGitRepositoryRoot } from '../project/repository-root.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 
 export interface GuardedWorkspace {

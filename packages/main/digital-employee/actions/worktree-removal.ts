@@ -5,7 +5,6 @@ import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { presentedFiles } from '../delivery/delivery-record.ts';
-import { canonicalPath } from '../project/git-worktrees.ts';
 import { findInnerRepositories, hasOwnCommits } from '../project/inner-repositories.ts';
 import { runGit } from '../project/run-git.ts';
 import {
@@ -15,6 +14,7 @@ import {
   hasUncommittedWork,
   listOfFiles,
 } from '../project/uncommitted-work.ts';
+import { canonicalPath } from '../project/worktree-binding.ts';
 import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */

@@ -6,8 +6,8 @@ import type { ExecutionAgent, WorkItem } from '@velmor/shared/digital-employee/w
 import { decodeText } from '@velmor/shared/text-encoding';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
-import { isGitRepositoryRoot } from '../project/git-worktrees.ts';
 import { readProjectEmployeeConfig, requireProjectEmployeeConfig } from '../project/project-config.ts';
+import { isGitRepositoryRoot } from '../project/repository-root.ts';
 import { employeeAgentId } from '../skills/employee-agent-id.ts';
 import type { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
 import { defaultRole, findRole, findTool, findWorkflow } from '../skills/role-catalogue.ts';

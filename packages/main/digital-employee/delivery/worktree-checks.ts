@@ -4,9 +4,9 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { isCommitOnHead } from '../project/branches.ts';
 import { classifyDelivery, type DeliveryClassification } from '../project/delivery-templates.ts';
 import { findUnaskedCommit, returnToBranch } from '../project/employee-branch.ts';
-import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
+import { canonicalPath } from '../project/worktree-binding.ts';
 import { presentedFiles } from './delivery-record.ts';
 
 /** Throws while the whole project is out of reach, for example on a drive that is not connected: the delivery waits. */

@@ -1,3 +1,4 @@
+import { requireRepositoryRoot } from './repository-root.ts';
 import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
 import { ProgramFailure } from './run-program.ts';
 
@@ -8,6 +9,30 @@ const USUAL_NAMES = ['main', 'master'];
 const QUESTION_LIMIT_MS = 10_000;
 /** Git's exit code of "ls-remote --exit-code". It is 128 when the service cannot be reached. */
 const NO_SUCH_BRANCH = 2;
+
+export interface BranchList {
+  /** Empty when there is none, or when origin has one that cannot be found out. */
+  defaultBranch: string;
+  branches: string[];
+}
+
+export async function listGitBranches(repo: string): Promise<BranchList> {
+  await requireRepositoryRoot(repo);
+  const defaultBranch = await defaultBranchOf(repo);
+  const branches = (await listBranchNames(repo)).sort((a, b) => a.localeCompare(b));
+  if (defaultBranch && !branches.includes(defaultBranch)) branches.unshift(defaultBranch);
+  return { defaultBranch, branches };
+}
+
+/**
+ * The branch from which new work starts, and into which it goes. A clone keeps the name of a default branch that was renamed
+ * on the service, where no merge request can be opened for it any more.
+ */
+export async function currentDefaultBranch(repo: string): Promise<string> {
+  const { defaultBranch } = await listGitBranches(repo);
+  const isGone = defaultBranch !== '' && (await isGoneFromOrigin(repo, defaultBranch));
+  return (isGone && (await findDefaultBranch(repo))) || defaultBranch;
+}
 
 /** The names of all branches, those of origin included. */
 export async function listBranchNames(repo: string): Promise<string[]> {
@@ -41,7 +66,7 @@ export async function recordedDefaultBranch(repo: string): Promise<string> {
 }
 
 /** Whether origin has answered that it has no such branch. */
-export function isGoneFromOrigin(repo: string, branch: string): Promise<boolean> {
+function isGoneFromOrigin(repo: string, branch: string): Promise<boolean> {
   const question = ['ls-remote', '--exit-code', '--heads', 'origin', `refs/heads/${branch}`];
   return runGit(repo, question, { timeoutMs: QUESTION_LIMIT_MS, isSilent: true }).then(
     () => false,
@@ -72,6 +97,16 @@ export async function fetchBranch(
 ): Promise<void> {
   const alone = ['--no-tags', '--refmap=', '--no-write-fetch-head', '--no-recurse-submodules'];
   await runGit(repo, ['fetch', ...alone, 'origin', `+refs/heads/${branch}:${ref}`], options);
+}
+
+/**
+ * The checked-out branch counts only without an origin: it may have commits that the user has not published, and they
+ * would be pushed with the work that starts from it.
+ */
+async function defaultBranchOf(repo: string): Promise<string> {
+  const recorded = await recordedDefaultBranch(repo);
+  if (recorded) return recorded;
+  return (await hasOrigin(repo)) ? findDefaultBranch(repo) : runGit(repo, ['branch', '--show-current']);
 }
 
 function succeeds(work: Promise<unknown>): Promise<boolean> {

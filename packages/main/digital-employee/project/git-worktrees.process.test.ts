@@ -15,16 +15,10 @@ import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { isCommitOnHead } from './branches.ts';
-import {
-  assertWorktreeBinding,
-  createWorkItemWorktree,
-  currentDefaultBranch,
-  expectedWorktreeBinding,
-  isGitRepositoryRoot,
-  listGitBranches,
-  readWorktreeStatus,
-} from './git-worktrees.ts';
+import { currentDefaultBranch, isCommitOnHead, listGitBranches } from './branches.ts';
+import { createWorkItemWorktree, readWorktreeStatus } from './git-worktrees.ts';
+import { isGitRepositoryRoot } from './repository-root.ts';
+import { assertWorktreeBinding, expectedWorktreeBinding } from './worktree-binding.ts';
 
 const IDENTITY = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com'];
 

@@ -7,7 +7,7 @@ import type { MergedRegression } from '../delivery/merged-regression.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { hasEnded, readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { needsWorktree } from '../project/git-worktrees.ts';
+import { needsWorktree } from '../project/repository-root.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import type { RunPreparation } from './run-preparation.ts';
 import { isRootSessionDeleted } from './session-state.ts';

@@ -13,8 +13,8 @@ import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { isLink, writeAgentConfigAtomic } from '../../tools/mcp/agent-config-file.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
-import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
+import { canonicalPath } from '../project/worktree-binding.ts';
 import { employeeAgentId } from '../skills/employee-agent-id.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 

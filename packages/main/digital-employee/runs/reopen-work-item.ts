@@ -3,7 +3,9 @@ import { FINISHED_STATUSES, type WorkItem, type WorkItemExecution } from '@velmo
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { startOfNextExecution } from '../delivery/request-events.ts';
 import { hasEnded } from '../merge-requests/merge-request-provider.ts';
-import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { listGitBranches } from '../project/branches.ts';
+import { readWorktreeStatus } from '../project/git-worktrees.ts';
+import { needsWorktree } from '../project/repository-root.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import type { RunPreparation } from './run-preparation.ts';

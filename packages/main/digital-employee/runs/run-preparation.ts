@@ -11,16 +11,11 @@ import { blockItem } from '../delivery/end-item.ts';
 import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { type AllowedConnections, requireConsent } from '../project/allowed-connections.ts';
+import { type BranchStart, chooseStart } from '../project/branch-start.ts';
 import { hasOrigin } from '../project/branches.ts';
-import {
-  assertWorktreeBinding,
-  type BranchStart,
-  chooseStart,
-  createWorkItemWorktree,
-  expectedWorktreeBinding,
-  readWorktreeStatus,
-} from '../project/git-worktrees.ts';
+import { createWorkItemWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { isDigitalEmployeeEnabled, requireProjectEmployeeConfig } from '../project/project-config.ts';
+import { assertWorktreeBinding, expectedWorktreeBinding } from '../project/worktree-binding.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import type { EmployeeAgents } from './employee-agent.ts';
 import type { EmployeeSkillInstall } from './employee-skill-install.ts';

@@ -8,7 +8,7 @@ import { firstText, trimmedText } from '../../core/base/json-texts.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { blockItem } from '../delivery/end-item.ts';
 import type { Settlement } from '../delivery/settlement.ts';
-import { assertWorktreeBinding, canonicalPath, requireSessionDirectory } from '../project/git-worktrees.ts';
+import { assertWorktreeBinding, canonicalPath, requireSessionDirectory } from '../project/worktree-binding.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
   failureOfRun,

@@ -2,12 +2,10 @@ import { resolve } from 'node:path';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
-import {
-  type BranchStart,
-  currentDefaultBranch,
-  expectedWorktreeBinding,
-  needsWorktree,
-} from '../project/git-worktrees.ts';
+import type { BranchStart } from '../project/branch-start.ts';
+import { currentDefaultBranch } from '../project/branches.ts';
+import { needsWorktree } from '../project/repository-root.ts';
+import { expectedWorktreeBinding } from '../project/worktree-binding.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { type RunPreparation, STARTABLE, workspaceFolderOf } from './run-preparation.ts';
 
