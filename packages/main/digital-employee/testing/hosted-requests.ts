@@ -33,7 +33,8 @@ export async function hostedRequests(bare: string) {
   const git = (...args: string[]) =>
     execFileSync('git', ['-C', bare, ...args], { encoding: 'utf8', env: { ...process.env, ...IDENTITY } }).trim();
 
-  const proxy = createServer(async (request, response) => {
+  // Only the client closes idle connections: a busy test would close one that is just used again.
+  const proxy = createServer({ keepAliveTimeout: 0 }, async (request, response) => {
     if (service.state === 'down') return void response.writeHead(503).end();
     const body = request.method === 'POST' ? await text(request) : undefined;
     if (body && service.state === 'refusing') return void response.writeHead(403).end('Not allowed');
