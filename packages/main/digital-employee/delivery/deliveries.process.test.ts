@@ -308,21 +308,42 @@ test('a commit that the employee has amended replaces the earlier one in the req
   expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(theirs);
 });
 
-test.each([
+const TAKING_OVER = [
   ['merged', ['merge', '--quiet', '--no-ff', '--no-edit', 'main']],
   ['rebased onto', ['rebase', '--quiet', 'main']],
-])('a delivery waits while the employee has %s a branch of the user with unpushed commits', async (_, step) => {
-  const { project, inWorktree, write, run, followUp, item, requests } = await runningItem();
-  inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
-  const commit = inWorktree('rev-parse', '--short=8', 'main');
+] as const;
+
+test.each(TAKING_OVER)(
+  'a delivery waits while the employee has %s a branch of the user with unpushed commits',
+  async (_, step) => {
+    const { project, inWorktree, write, run, followUp, item, requests } = await runningItem();
+    inWorktree('-C', project, 'commit', '--quiet', '--allow-empty', '--message', 'Private');
+    const commit = inWorktree('rev-parse', '--short=8', 'main');
+    write('fix');
+    inWorktree(...step);
+    const error = expect.stringContaining(`尚未推送到 origin 的提交（如 ${commit}）`);
+    expect(await run(SUMMARY)).toMatchObject({ status: 'MR_PENDING', error, mrUrl: null });
+    expect(requests.git('branch', '--format=%(refname:short)')).toBe('main');
+    inWorktree('push', '--quiet', 'origin', 'main');
+    await followUp();
+    expect(item()).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  },
+);
+
+test.each(TAKING_OVER)('the command in the reason removes what the employee has %s', async (_, step) => {
+  const { project, inWorktree, write, run, requests } = await runningItem();
   write('fix');
+  for (const file of ['private.txt', 'salaries.txt']) {
+    writeFileSync(join(project, file), file);
+    inWorktree('-C', project, 'add', file);
+    inWorktree('-C', project, 'commit', '--quiet', '--message', file);
+  }
   inWorktree(...step);
-  const error = expect.stringContaining(`尚未推送到 origin 的提交（如 ${commit}）`);
-  expect(await run(SUMMARY)).toMatchObject({ status: 'MR_PENDING', error, mrUrl: null });
-  expect(requests.git('branch', '--format=%(refname:short)')).toBe('main');
-  inWorktree('push', '--quiet', 'origin', 'main');
-  await followUp();
-  expect(item()).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  const { error, branchName } = await run(SUMMARY);
+  const [, command = ''] = /请让员工执行 git (.*)，/.exec(error ?? '') ?? [];
+  inWorktree(...command.split(' '));
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  expect(requests.git('log', '--format=%s', `main..${branchName}`)).toBe('fix');
 });
 
 test('an update from the target branch alone is no delivery', async () => {

@@ -53,14 +53,16 @@ export async function classifyWork(item: WorkItem, worktree: string, commit: str
     if (isResearch)
       wayOut += '。调研任务不提交文件：请用 velmor-artifacts_present_files 将新文件交给用户，或删除这些文件';
   } else if (isResearch && baseCommit) {
-    wayOut = `。提交 ${commit.slice(0, 8)} 保留在本地分支 ${branchName} 上。如需交付，请新建“代码交付”任务，并在描述中写明该分支`;
+    wayOut = `。提交 ${commit.slice(0, 8)} 保留在本地分支 ${branchName} 上。如需交付，请新建“代码交付”任务，并在描述中写明该分支。交付后或无需交付时，请让员工撤销该提交，本任务即可结束`;
   }
   return { ...delivery, message: delivery.message + wayOut };
 }
 
 /** The delivery waits until the user has pushed the commits, or the employee has removed them. */
 export async function unpublishedHistory(item: WorkItem, worktree: string): Promise<string | undefined> {
-  const commit = await findUnaskedCommit(worktree, item);
+  const commit = (await findUnaskedCommit(worktree, item))?.slice(0, 8);
   if (!commit) return undefined;
-  return `任务分支包含尚未推送到 origin 的提交（如 ${commit.slice(0, 8)}），交付会将其公开。如果可以公开，请先推送这些提交，之后会自动交付；如果不可以公开，请让员工将任务分支变基到 origin 上的分支`;
+  // A plain rebase would copy these commits, and a copy cannot be told from the employee's own work.
+  const removal = `git rebase --onto origin/${item.targetBranch} ${commit}`;
+  return `任务分支包含尚未推送到 origin 的提交（如 ${commit}），交付会将其公开。如果可以公开，请先推送这些提交，之后会自动交付；如果不可以公开，请让员工执行 ${removal}，将其移出任务分支`;
 }

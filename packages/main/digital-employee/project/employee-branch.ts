@@ -46,8 +46,8 @@ export async function returnToBranch(
 }
 
 /**
- * A commit of the user's that a delivery would publish, although origin lacks it and the user was not asked about it at the
- * start. Without an origin, nothing can be published.
+ * The newest commit of the user's that a delivery would publish, although origin lacks it and the user was not asked about it
+ * at the start. Without an origin, nothing can be published.
  */
 export async function findUnaskedCommit(worktree: string, { detail }: WorkItem): Promise<string | undefined> {
   const { baseCommitSha, startedWithoutOrigin } = detail;

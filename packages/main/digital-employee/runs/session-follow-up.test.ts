@@ -3,6 +3,7 @@ import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { expect, test, vi } from 'vitest';
 import { MergedRegression } from '../delivery/merged-regression.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
+import { currentStateOf } from '../store/work-item-store.ts';
 import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { SessionFollowUps } from './session-follow-up.ts';
 
@@ -75,8 +76,11 @@ test('a prompt into a delivered item takes its delivery back', async () => {
 test('a prompt is taken as soon as the merge request could not be opened, and withdraws the delivery', async () => {
   const { prepare, store, id, item } = followUpsOf('RUNNING', 'SETTLING', 'MR_PENDING');
   await expect(prepare()).rejects.toThrow('该任务正在交付处理中，请稍后再继续');
-  store.update(id, { error: 'No origin' });
-  expect(await prepare()).toMatchObject({ item: { status: 'RUNNING', error: null } });
+  const pending = currentStateOf(store.update(id, { error: 'No origin' }));
+  const payload = { message: 'No origin' };
+  store.appendEvent({ ...pending, eventType: 'merge_request.retry_failed', actorType: 'system', payload });
+  const learningContext = expect.stringContaining('上次未能交付的原因：No origin');
+  expect(await prepare()).toMatchObject({ item: { status: 'RUNNING', error: null }, learningContext });
   expect(item()?.status).toBe('RUNNING');
 });
 
