@@ -125,7 +125,7 @@ test.each([
   ['立即同步', 'NEW', 'digitalEmployee:syncFeedback'],
 ] as const)('“%s” works only once the user has allowed what the project names', async (name, status, request) => {
   const question = { key: 'projectPrograms', values: { programs: 'sh -c a?b' } };
-  const answers = [{ code: NEEDS_CONSENT, data: null, msg: '', reason: question }, failure('未登录')];
+  const answers = [{ code: NEEDS_CONSENT, data: null, msg: '', reason: question, noError: true }, failure('未登录')];
   const { host } = await openItem(workItem({ status }), {
     [BRANCHES]: () => success({ defaultBranch: 'main', branches: ['main'] }),
     'digitalEmployee:getFeedbackSyncState': () => success({ available: true }),
@@ -139,6 +139,7 @@ test.each([
   await userEvent.click(await screen.findByRole('button', { name, hidden: true }));
   const shown = await screen.findByText(/sh -c a\?b/, { selector: '.ant-modal-confirm p' });
   expect(host.got(request)).toHaveLength(1);
+  expect(screen.getAllByText(/sh -c a\?b/)).toEqual([shown]);
   const dialogOfQuestion = within(shown.closest<HTMLElement>('[role=dialog]') ?? shown);
   await userEvent.click(dialogOfQuestion.getByRole('button', { name }));
   await waitFor(() => expect(host.got(request)).toHaveLength(2));

@@ -251,17 +251,21 @@ export class WorkItemBoard {
 
   /**
    * Runs one action and reads everything again, also after a refusal: the host may have recorded why. Resolves to whether
-   * it worked; if not, the view says why.
+   * it worked; if not, the view says why, unless the user is asked for consent.
    */
   private async act<Data>(send: () => Promise<Answer<Data>>, steps: ActionSteps<Data> = {}): Promise<boolean> {
     const { failure = 'halden.digitalEmployeeRelease.failed', done, ask } = steps;
     this.view.setState({ busy: true, actionError: null });
     let actionError: string | null = null;
+    let hasWorked = false;
     try {
       const { code, data, msg, reason } = await send();
-      if (code === NEEDS_CONSENT && reason) ask?.(reason);
-      if (code !== 0) actionError = msg || i18n.t(failure);
-      else if (data) done?.(data);
+      if (code === NEEDS_CONSENT && reason && ask) ask(reason);
+      else if (code !== 0) actionError = msg || i18n.t(failure);
+      else {
+        if (data) done?.(data);
+        hasWorked = true;
+      }
     } catch (error) {
       actionError = messageOf(error) || i18n.t('halden.digitalEmployeeRelease.failed');
     }
@@ -269,7 +273,7 @@ export class WorkItemBoard {
     const { openItem } = this.view.getState();
     await Promise.all([this.refreshBoard(), openItem && this.readHistory(openItem.id)]);
     this.view.setState({ busy: false });
-    return actionError === null;
+    return hasWorked;
   }
 
   private readonly showChanged = ({ item }: { item: WorkItem }) => {

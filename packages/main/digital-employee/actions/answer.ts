@@ -1,4 +1,5 @@
 import type { ActionResult } from '@velmor/shared/action-message';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import { hostLogger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { Refusal, resultOf } from '../../core/channel/action-results.ts';
@@ -13,6 +14,8 @@ export async function answer<Data>(
   run: () => Data | Promise<Data>,
 ): Promise<ActionResult<Data>> {
   const result = await resultOf(run, '', logUnexpected);
+  // The page asks the user itself.
+  if (result.code === NEEDS_CONSENT) return { ...result, noError: true };
   return result.code === 500 ? { ...result, code: failureCode } : result;
 }
 

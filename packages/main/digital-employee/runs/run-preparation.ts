@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
+import { NEEDS_CONSENT } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem, WorkItemDetail, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import type { ExecutionPrompts } from '../context/execution-prompt.ts';
 import { blockItem } from '../delivery/end-item.ts';
@@ -212,8 +214,9 @@ export class RunPreparation {
     }
   }
 
-  /** Records a failure from before the run. An item that was reopened meanwhile is left alone. */
+  /** Records a failure from before the run, but no question to the user. An item that was reopened meanwhile is left alone. */
   recordError(before: WorkItem, error: unknown): void {
+    if (error instanceof Refusal && error.code === NEEDS_CONSENT) return;
     const item = this.store().findById(before.id);
     const isSameRun = !before.currentExecutionId || before.currentExecutionId === item?.currentExecutionId;
     if (item && isSameRun && STARTABLE.includes(item.status)) {

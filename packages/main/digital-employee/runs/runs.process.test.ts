@@ -439,11 +439,11 @@ test('a task uses what the project names only after the user has seen it, and ag
   const id = await at.create();
   const other = { key: 'projectPrograms', values: { programs: 'another' } } as const;
   for (const answered of [undefined, other]) {
-    expect(await at.start(id, answered)).toMatchObject({ code: NEEDS_CONSENT, msg: question('one') });
+    expect(await at.start(id, answered)).toMatchObject({ code: NEEDS_CONSENT, msg: question('one'), noError: true });
   }
   const { reason } = await at.start(id);
   const { status, error } = await at.item(id);
-  expect([status, error]).toEqual(['NEW', question('one')]);
+  expect([status, error]).toEqual(['NEW', null]);
   expect(existsSync(started)).toBe(false);
 
   for (const [task, allowed] of [[id, reason], [await at.create()]] as const) {

@@ -11,7 +11,7 @@ export const refusals: Translated<typeof zh> = {
   projectPrograms:
     'Allow this project to use the following programs and services first. They come from .velmor/digital-employee.json; the environment variables that they read are in brackets:\n{{programs}}',
   unpushedCommits:
-    'Please confirm first: the task will start from your local branch {{branch}}. Its {{total}} commits that are not pushed yet will be pushed to origin with the task’s branch when code is delivered:\n{{commits}}',
+    'Please confirm first: the task will start from your local branch {{branch}}. Its commits that are not pushed yet ({{total}}) will be pushed to origin with the task’s branch when code is delivered. If they must stay private, cancel, and move them from {{branch}} to another branch first:\n{{commits}}',
   mcpName: 'The name may have letters, digits, underscores, dots and hyphens, and no hyphen at its beginning',
   mcpNameReserved: 'The name {{name}} belongs to an MCP server of Velmor itself. Choose another one',
   mcpNotAnObject: 'The configuration of an MCP server must be a JSON object',
