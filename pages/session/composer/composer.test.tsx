@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
-import { claimUnsentTexts } from '../../shell/host/unsent-texts.ts';
+import { claimUnsentTexts, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenStore, useHalden } from '../../shell/state/halden-context.ts';
 import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
@@ -92,6 +92,18 @@ test('"new task" removes the skills from the text for a new task, and none from 
   expect(text()).toContain('/weekly');
   startNewTask();
   expect(text()).toBe('');
+});
+
+test('a skill in the text for a new task is still there after a restart, and goes only with its workspace', () => {
+  claimUnsentTexts('user');
+  writeUnsentText('draft.new', { content: ['Write the report with ', { ...skill().dataset }] });
+  onTestFinished(() => localStorage.clear());
+  const { text, openSession, selectWorkspace } = showComposer();
+  selectWorkspace('other');
+  expect(text()).toBe('Write the report with /weekly');
+  openSession();
+  selectWorkspace('ws');
+  expect(text()).toBe('Write the report with ');
 });
 
 test('the text for a new task is the same in every workspace, also after a session was open', () => {

@@ -20,7 +20,7 @@ import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { useStrayTyping } from '../../shell/kit/stray-typing.ts';
-import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
+import { useHalden } from '../../shell/state/halden-context.ts';
 import { getPresetStyle } from '../../work-area/model/preset-styles.ts';
 import { WorkspacePicker } from '../../work-area/picker/workspace-picker.tsx';
 import { createEditorHandle, type MentionEditorHandle } from '../editor/editor-handle.ts';
@@ -98,7 +98,6 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const { busy = false, disabled = false, warming = false, showWorkspaceSelector = true } = props;
   const { workspaceSelection, drafts } = props;
   const { t } = useTranslation();
-  const store = useHaldenStore();
   const [selectedWsId, selectedSessionId] = useHalden(
     (halden) => [halden.selectedWsId, halden.selectedSessionId] as const,
   );
@@ -133,15 +132,12 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const scope = `${workspaceId}:${selectedSessionId}:${resets}`;
   const [mcp, setMcp] = useStateUntil<string>(scope);
 
-  // Skills belong to a workspace, and a new task starts without them.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace is a reason.
   useEffect(() => {
-    if (selectedSessionId === null) editor.clearSlashes();
-  }, [workspaceId]);
+    if (selectedSessionId === null) drafts.noteWorkspace(workspaceId);
+  }, [selectedSessionId, workspaceId, drafts]);
   useWindowEvent('composer:clearSlashes', () => {
-    // When a new task replaces an open session, that session's composer still gets the event. Its draft must not change.
-    if (store.getState().selectedSessionId !== selectedSessionId) return;
-    editor.clearSlashes();
+    // When a new task replaces an open session, that session's composer gets the event. Its draft must not change.
+    drafts.fieldOf(null).removeSlashes();
     setResets((count) => count + 1);
   });
 

@@ -54,6 +54,8 @@ export class Drafts {
   private focused: EditorField | null = null;
   private unstoredSince = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** Where the next new task will run. */
+  private workspaceId: string | null = null;
 
   constructor() {
     convertEarlierDrafts();
@@ -95,6 +97,12 @@ export class Drafts {
   noteSelection(): void {
     const { field, sending } = this.slotOf(null);
     if (field.isEmpty && !sending) this.choices.setState({ [NEW]: NO_CHOICES });
+  }
+
+  /** Call with the workspace of the next new task. A skill is of no use in another one. */
+  noteWorkspace(workspaceId: string | null): void {
+    if (this.workspaceId && this.workspaceId !== workspaceId) this.fieldOf(null).removeSlashes();
+    this.workspaceId = workspaceId;
   }
 
   /** Takes the text out of its field while `post` sends it. Unless that resolves to true, the text comes back. */
