@@ -22,7 +22,7 @@ it('reads what the last versions have stored: the prompts, an open edit, and whe
   writeUnsentText('queue.b', { items: [item('q-3')], run });
   writeUnsentText('queue-edit.b', { itemId: 'q-3', text: 'Changed' });
   const lists = readQueues();
-  expect(new PromptQueue(lists, 'a').items).toEqual([{ ...item('q-1'), refused: 'unknown' }, item('q-2')]);
+  expect(new PromptQueue(lists, 'a').items).toEqual([{ ...item('q-1'), refused: 'refused' }, item('q-2')]);
   expect(new PromptQueue(lists, 'b').items).toEqual([{ ...item('q-3'), edited: 'Changed' }]);
   expect(readUnsentText('queue-edit.b')).toBeUndefined();
   expect(new PromptQueue(readQueues(), 'b').items, 'the next start').toEqual([{ ...item('q-3'), edited: 'Changed' }]);
@@ -32,7 +32,7 @@ it('holds a prompt that was being sent when the page was closed', () => {
   claimUnsentTexts('user');
   const { queue } = queued('1', '2');
   void queue.sendOne(queue.items[0]?.id ?? '', () => new Promise(() => {}));
-  expect(new PromptQueue(readQueues(), 'a').items).toMatchObject([{ text: '1', refused: 'unknown' }, { text: '2' }]);
+  expect(new PromptQueue(readQueues(), 'a').items).toMatchObject([{ text: '1', refused: 'refused' }, { text: '2' }]);
 });
 
 it('names a prompt without text by its chips, and keeps the chips during an edit and a move', () => {

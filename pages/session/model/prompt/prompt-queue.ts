@@ -1,6 +1,7 @@
 import type { SelectedModel } from '@velmor/shared/actions/work';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { newMessageId } from '../../../shell/agent-server/message-id.ts';
 import { pathBaseName } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { readUnsentText, readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
@@ -23,8 +24,6 @@ export type Refusal =
   | 'refused'
   | 'agent_not_found'
   | 'no_model'
-  /** No answer came, or the page was closed before. Only the user can tell whether the prompt has arrived. */
-  | 'unknown'
   /** The user has stopped the run before it. */
   | 'stopped';
 
@@ -40,6 +39,8 @@ export interface PromptQueueItem {
   choices?: PromptChoices;
   /** The text in the panel while the user edits it. */
   edited?: string;
+  /** The id of its message since the first try. The agent server takes a message once, so another try is safe. */
+  messageId?: string;
   refused?: Refusal;
   sending?: boolean;
 }
@@ -64,7 +65,7 @@ export function readQueues(): QueueLists {
     const edit = fieldsOf(readUnsentText(EARLIER_EDIT + key));
     const queue = new PromptQueue(lists, key);
     if (typeof edit.itemId === 'string') queue.noteEdit(edit.itemId, String(edit.text));
-    if (fieldsOf(run).held) queue.holdFirst('unknown');
+    if (fieldsOf(run).held) queue.holdFirst('refused');
     writeUnsentText(EARLIER_EDIT + key, null);
   }
   return lists;
@@ -142,8 +143,9 @@ export class PromptQueue {
   readonly sendOne = async (id: string, post: (item: PromptQueueItem) => Promise<Refusal | null>): Promise<void> => {
     const item = this.items.find((each) => each.id === id);
     if (!item || this.items.some(({ sending }) => sending)) return;
-    this.changeEach((each) => (each === item ? { ...item, sending: true, refused: undefined } : each));
-    const refused = await post(item);
+    const sent = { ...item, messageId: item.messageId ?? newMessageId(), refused: undefined, sending: true };
+    this.changeEach((each) => (each === item ? sent : each));
+    const refused = await post(sent);
     if (refused) this.changeEach((each) => (each.id === id ? { ...each, sending: undefined, refused } : each));
     else this.remove(id);
   };
@@ -167,7 +169,7 @@ export class PromptQueue {
 
   private change(items: Items): void {
     this.lists.setState({ [this.key]: items });
-    const stored = items.map((item) => (item.sending ? { ...item, sending: undefined, refused: 'unknown' } : item));
+    const stored = items.map((item) => (item.sending ? { ...item, sending: undefined, refused: 'refused' } : item));
     writeUnsentText(STORED_NAME + this.key, items.length > 0 ? { items: stored } : null);
   }
 }
@@ -194,5 +196,5 @@ function withText(item: PromptQueueItem, text: string): PromptQueueItem {
   const edited = text.trim();
   if (edited === item.text) return item;
   const editorParts = withEditedTexts(item.editorParts, edited);
-  return { ...item, editorParts, text: edited || i18n.t('session.attachmentMessage') };
+  return { ...item, messageId: undefined, editorParts, text: edited || i18n.t('session.attachmentMessage') };
 }

@@ -15,19 +15,36 @@ const text = (words: string) => [{ type: 'text' as const, text: words }];
 function queued(...prompts: string[]) {
   installTestHost();
   const sent: string[] = [];
+  const messageIds: string[] = [];
   let answer: (refusal?: Error) => void = () => {};
   const post = (body: unknown) => {
-    sent.push((body as ReturnType<typeof text>)[0]?.text ?? '');
+    const { parts, messageID } = body as { parts: ReturnType<typeof text>; messageID: string };
+    sent.push(parts[0]?.text ?? '');
+    messageIds.push(messageID);
     return new Promise<void>((resolve, reject) => (answer = (refusal) => (refusal ? reject(refusal) : resolve())));
   };
   const models = { replaced: null, isGone: () => false };
-  const setup = { models, agents: {}, choices: {}, recordUsedFiles() {}, buildPrompt: async (parts: unknown) => parts };
-  const view = (sessionId: string, state: 'busy' | 'idle' | 'failed' | 'loading') => {
+  const setup = {
+    models,
+    agents: {},
+    choices: {},
+    recordUsedFiles() {},
+    buildPrompt: async (parts: unknown) => ({ parts }),
+  };
+  const view = (sessionId: string, state: 'busy' | 'idle' | 'failed' | 'loading', shownIds: string[] = []) => {
     const session = state === 'loading' ? null : { id: sessionId, outcome: state === 'failed' ? state : undefined };
     const status = { type: state === 'busy' ? state : 'idle' };
     return {
       selection: { sessionId, client: {}, isCurrent: () => true } as unknown as Selection,
-      runtime: { ...EMPTY_STATE, session, status, workItemRead: true, holdSession: () => post, abort: async () => {} },
+      runtime: {
+        ...EMPTY_STATE,
+        session,
+        status,
+        messages: shownIds.map((id) => ({ info: { id }, parts: [] })),
+        workItemRead: true,
+        holdSession: () => post,
+        abort: async () => {},
+      },
     };
   };
   const { result, rerender } = renderHook(
@@ -42,6 +59,7 @@ function queued(...prompts: string[]) {
   act(() => prompts.forEach((prompt) => void result.current.enqueue(text(prompt))));
   return {
     sent,
+    messageIds,
     panel,
     result,
     show: (...state: Parameters<typeof view>) => act(async () => rerender(view(...state))),
@@ -73,10 +91,22 @@ test('a refused prompt keeps its place, and waits until another one is sent or t
   expect(await other).toBe(true);
   await show('a', 'idle');
   expect(sent).toEqual(['1', 'Other', '1']);
-  await answer(new TypeError('Failed to fetch'));
-  expect(panel().notice).toContain('可能已经送达');
+  await answer(new ApiError(500, 'disk_full', 'The disk is full'));
   await act(async () => panel().onEdit(panel().items[0]?.id ?? '', 'one'));
   expect(sent).toEqual(['1', 'Other', '1', 'one']);
+});
+
+test('a prompt whose answer was lost is sent again as the same message, and goes when the conversation has it', async () => {
+  const { sent, messageIds, show, answer, waiting, panel } = queued('1', '2');
+  await show('a', 'idle');
+  await answer(new TypeError('Failed to fetch'));
+  await act(async () => void panel().onSendOne(panel().items[0]?.id ?? ''));
+  await answer(new TypeError('Failed to fetch'));
+  const [id = '', again] = messageIds;
+  expect([sent, waiting(), again]).toEqual([['1', '1'], ['1', '2'], id]);
+  expect(id).not.toBe('');
+  await show('a', 'idle', [id]);
+  expect([sent, waiting()]).toEqual([['1', '1', '2'], []]);
 });
 
 test.each(['stopped', 'failed'])('nothing is sent after a %s run, but after the next one', async (how) => {
@@ -121,7 +151,9 @@ test('a prompt that is submitted while a queued one is being prepared follows it
   installTestHost();
   const picture = lateAnswer();
   const sent = vi.fn(async (_body: unknown) => {});
-  const buildPrompt = vi.fn(async (parts: unknown) => parts).mockImplementationOnce(picture.handler);
+  const buildPrompt = vi
+    .fn(async (parts: unknown): Promise<unknown> => ({ parts }))
+    .mockImplementationOnce(picture.handler);
   // What the hook reads of them.
   const selection = { sessionId: 'ses', client: {}, isCurrent: () => true } as unknown as Selection;
   const setup = { models: { replaced: null }, buildPrompt, recordUsedFiles() {} } as unknown as PromptSetup;
@@ -140,10 +172,10 @@ test('a prompt that is submitted while a queued one is being prepared follows it
 
   expect(await act(() => result.current.submit(text('Then this')))).toBe(true);
   expect(result.current.queueListProps.items).toMatchObject([{ text: 'Then this' }]);
-  await act(async () => picture.give(text('With a picture')));
+  await act(async () => picture.give({ parts: text('With a picture') }));
   rerender({ type: 'busy' });
   await act(async () => rerender({ type: 'idle' }));
-  expect(sent.mock.calls.flat()).toEqual([text('With a picture'), text('Then this')]);
+  expect(sent.mock.calls.flat()).toMatchObject([{ parts: text('With a picture') }, { parts: text('Then this') }]);
 });
 
 test('after a failed run, a newly picked model is also for the prompts that wait', async () => {

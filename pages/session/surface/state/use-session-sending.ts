@@ -8,7 +8,7 @@ import { toast } from '../../../shell/kit/toast.ts';
 import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
-import type { PromptChoices, PromptQueueItem, Refusal } from '../../model/prompt/prompt-queue.ts';
+import type { PromptQueueItem, Refusal } from '../../model/prompt/prompt-queue.ts';
 import { isRunningStatus } from '../../model/runtime/message-model.ts';
 import { hasFailedRun, promptBarrier, type QueueHold, whyHeld } from '../../model/surface/queue-hold.ts';
 import type { SessionRuntimeResult } from '../../runtime/use-session-runtime.ts';
@@ -28,7 +28,6 @@ const QUEUE_NOTICES: Partial<Record<QueueHold, MessageKey>> = {
   stopped: 'session.queueHeldAfterFailure',
   refused: 'session.queueRefused',
   no_model: 'session.queueRefused',
-  unknown: 'session.queueUnknown',
   agent_not_found: 'session.queueAgentMissing',
 };
 
@@ -52,32 +51,31 @@ export function useSessionSending(
   const [sendingTo, setSendingTo] = useState<readonly (string | null)[]>([]);
   const sending = sendingTo.includes(sessionId);
   /** Resolves to why nothing was sent. */
-  const post = useStableCallback(async (parts: EditorPart[], choices?: PromptChoices): Promise<Refusal | null> => {
+  const post = useStableCallback(async (parts: EditorPart[], queued?: PromptQueueItem): Promise<Refusal | null> => {
     // Large pictures take seconds, in which the user may open another session.
     const sendPrompt = runtime.holdSession();
     setSendingTo((earlier) => [...earlier, sessionId]);
     try {
       const { workspaceId, workingDir: directory } = selection;
-      const body = await setup.buildPrompt(parts, { workspaceId, directory }, choices);
+      const body = await setup.buildPrompt(parts, { workspaceId, directory }, queued?.choices);
       if (!body || !selection.client) return 'refused';
       if (sessionId && selection.isCurrent()) browsing.noteSend(sessionId, runtime.messages);
       logPrompt(parts);
-      await sendPrompt(body);
+      await sendPrompt({ ...body, messageID: queued?.messageId });
       queue.noteSent();
       setup.recordUsedFiles(parts);
       return null;
     } catch (error) {
       browsing.noteFailedSend();
       showFailure(error, 'session.sendFailed');
-      // Without an answer, as when the page is being closed, the prompt may have arrived.
-      if (!(error instanceof ApiError)) return 'unknown';
-      if (error.code === 'no_model') return 'no_model';
-      return error.code === 'agent_not_found' && !setup.agents.lockedAgent ? 'agent_not_found' : 'refused';
+      const code = error instanceof ApiError ? error.code : null;
+      if (code === 'no_model') return code;
+      return code === 'agent_not_found' && !setup.agents.lockedAgent ? code : 'refused';
     } finally {
       setSendingTo((earlier) => earlier.toSpliced(earlier.indexOf(sessionId), 1));
     }
   });
-  const postQueued = useStableCallback(({ editorParts, choices }: PromptQueueItem) => post(editorParts, choices));
+  const postQueued = useStableCallback((item: PromptQueueItem) => post(item.editorParts, item));
 
   /** The session whose queue the user is asked about. */
   const [clearing, setClearing] = useState<string | null>(null);
@@ -96,6 +94,13 @@ export function useSessionSending(
     modelGone: setup.models.replaced !== null || goneModel !== null,
     asked: clearing !== null && clearing === sessionId,
   });
+  // The answer to a prompt is lost when the page is closed, or the agent server ends, before it comes.
+  const hasArrived = ({ messageId, edited }: PromptQueueItem) =>
+    messageId && edited === undefined && runtime.messages.some(({ info }) => info.id === messageId);
+  const arrivedId = waiting.find(hasArrived)?.id;
+  useEffect(() => {
+    if (arrivedId) queue.remove(arrivedId);
+  }, [arrivedId, queue]);
   const nextId = hold === null ? items[0]?.id : undefined;
   useEffect(() => {
     if (nextId) void queue.sendOne(nextId, postQueued);

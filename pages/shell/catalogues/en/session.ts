@@ -16,8 +16,6 @@ export const session: Translated<typeof zh> = {
     'The last run did not complete, so the queue is paused. It goes on when your next prompt is done, or send it now',
   queueRefused:
     'The first message was not sent, so the queue is paused. It goes on when your next prompt is done, or send it now',
-  queueUnknown:
-    'The first message may already have been sent, so the queue is paused. Check the conversation, then send or delete it',
   queueAgentMissing:
     'The agent “{{agent}}” is missing, so the queue is paused. Once you send one of its messages yourself, they all go to the agent chosen below',
   queueWaitsForDelivery: 'The digital employee is delivering its work. The queue is sent afterwards',

@@ -10,7 +10,6 @@ export const session = {
   clearQueueNote: '这些消息尚未发送，关闭队列会将它们删除。',
   queueHeldAfterFailure: '上一次运行没有完成，队列已暂停。下一次运行完成后会自动继续，也可手动发送',
   queueRefused: '第一条消息没有发送成功，队列已暂停。下一次运行完成后会自动继续，也可手动发送',
-  queueUnknown: '第一条消息可能已经送达，队列已暂停。请查看对话，再手动发送或删除它',
   queueAgentMissing: '找不到 Agent“{{agent}}”，队列已暂停。手动发送后，原来交给它的消息都会改用下方所选的 Agent',
   queueWaitsForDelivery: '数字员工正在交付，完成后自动发送',
   queueTaskEnded: '该数字员工任务已经结束，不再接收消息；继续修改请创建后续任务',
