@@ -96,10 +96,6 @@ export class EditorField {
     if (document.activeElement !== this.root) this.select(caretAt(this.selection.end));
   }
 
-  moveToEnd(): void {
-    this.select(this.end);
-  }
-
   saveSelection(): void {
     this.saved = this.selection;
   }

@@ -8,11 +8,12 @@ import { blockOfFile, blockOfPath, deleteTemporaryFile, MAX_COPY_MEGABYTES } fro
 /** Chips go to a place that was kept for them or to the text position under a point; without one, to the end of the field. */
 export interface MentionEditorHandle {
   focus(): void;
-  /** Empties the field and deletes the temporary files of its chips. */
+  /** Empties the field and deletes the temporary files of its chips. @public */
   clear(): void;
-  /** Empties the field. Temporary files stay, since the sent prompt refers to them. */
+  /** Empties the field. Temporary files stay, since the sent prompt refers to them. @public */
   clearDom(): void;
   getParts(): EditorPart[];
+  /** With the labels of chips. @public */
   getText(): string;
   /** At the caret, as if it had been typed. */
   insertText(text: string): void;
@@ -24,6 +25,7 @@ export interface MentionEditorHandle {
    */
   keepPlace(point?: Point | 'caret'): Range;
   forgetPlace(place: Range): void;
+  /** @public */
   insertFilePaths(paths: readonly string[], point?: Point | Range): Promise<void>;
   insertDirectoryPaths(paths: readonly string[], point?: Point | Range): Promise<void>;
   /** Resolves to the number of files that became chips. `onTooLarge` gets the message for a file that is too large. */
@@ -34,8 +36,10 @@ export interface MentionEditorHandle {
   ): Promise<number>;
   /** Copies pasted files that were stored for another workspace into this one. Null when there are none. */
   moveCopies(workspaceRoot: string | undefined): Promise<void> | null;
+  /** @public */
   insertAgent(name: string): void;
   insertSlash(name: string, label?: string): void;
+  /** @public */
   clearSlashes(): void;
 }
 

@@ -7,7 +7,6 @@ import type { AgentServerClient } from '../../../shell/agent-server/agent-server
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../shell/agent-server/message-id.ts';
 import { sendRepaired } from '../../../shell/agent-server/send-repaired.ts';
-import { useCompositionEnd } from '../../../shell/base/composition.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
@@ -49,7 +48,6 @@ export function useSessionCreation(
   const { draft } = team;
   const { drafts } = setup;
   const [preparing, setPreparing] = useState(false);
-  const compositionEnd = useCompositionEnd();
   const creating = useRef(false);
   /** How often "new task" was chosen. The user then no longer waits for the last one to open. */
   const newTasks = useRef(0);
@@ -114,7 +112,7 @@ export function useSessionCreation(
 
     const draftReplaced = draft !== null && !team.finish(draft);
     // The session's view would cut off a word that an input method composes.
-    await compositionEnd();
+    await drafts.fieldOf(null).wordEnd();
     // Do not switch if the user has selected something else meanwhile.
     const isAwaited = newTasks.current === startedAt && selectionKey(halden.getState()) === startKey;
     if (!draftReplaced && isAwaited) {
