@@ -27,6 +27,8 @@ export function editBesideChip(
 ): { span: Span; text: string } | null {
   // Inserted as a character, so that every break element is one that the browser has added.
   if (inputType === 'insertLineBreak' || inputType === 'insertParagraph') return { span: selection, text: '\n' };
+  // From an input method, such as its list of copied texts. The browser would make an element of each further line.
+  if (inputType === 'insertText' && data?.includes('\n')) return { span: selection, text: data };
   const deletes = isDeletion(inputType);
   let { start, end } = selection;
   if (deletes && start === end) {

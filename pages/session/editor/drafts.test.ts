@@ -57,6 +57,22 @@ test('a refused text comes back above what was written since, once a word that i
   expect([field.outline, drafts.isSending('a')]).toEqual(['First\nni h', false]);
 });
 
+test('a text of several lines from an input method keeps its lines when it comes back', () => {
+  const drafts = new Drafts();
+  const field = drafts.fieldOf('a');
+  const event = new InputEvent('beforeinput', {
+    inputType: 'insertText',
+    data: 'Dear Sir,\nthank you',
+    cancelable: true,
+  });
+  field.beforeInput(event);
+  // What the browser does otherwise.
+  if (!event.defaultPrevented) field.root.innerHTML = 'Dear Sir,<div>thank you</div>';
+  field.afterInput(new InputEvent('input', { inputType: 'insertText' }));
+  drafts.storeNow();
+  expect(new Drafts().fieldOf('a').outline).toBe('Dear Sir,\nthank you');
+});
+
 test('a text that is refused after the user has signed out is not stored for the next user', async () => {
   const drafts = new Drafts();
   drafts.fieldOf('a').replaceAll('Private');
