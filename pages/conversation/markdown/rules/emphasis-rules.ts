@@ -6,9 +6,9 @@ const WRITTEN_WITHOUT_SPACES =
 const CLOSING_MARK = /[、，。；：！？）》」』】]/;
 const SIGN_OF_TEXT = new RegExp(
   [
-    // "长*宽*高", "B2*C2", "王*明", but not "是*重点*。"
+    // "长*宽*高", "B2*C2", "2**10", "王*明", but not "是*重点*。"
     /(?<=\p{Script=Han})\*(?=[\p{Script=Han}\d(（])(?![^*、，。；：！？]*\*[\p{Pe}、，。；：！？])/u,
-    /(?<=[\d)）])\*(?=[\p{L}\d(（])/u,
+    /(?<=[\d)）])\*(?=[\p{L}\d(（])|(?<=\d)\*\*(?=\d)/u,
     // "COUNT(*)", "“*”为必填项"
     /(?<=[(（])\*(?=[)）])|(?<=["“])\*(?=["”])/u,
     // "*.jpg", "192.168.*.*"
@@ -29,14 +29,14 @@ export function emphasis(parser: Parser): void {
       // "尾号****1234", "姓名：____"
       const isBlank = run.length > (this.src.charAt(start) === '_' ? 2 : 3);
       SIGN_OF_TEXT.lastIndex = start;
-      if (isBlank || (run.length === 1 && SIGN_OF_TEXT.test(this.src))) {
-        return { ...run, can_open: false, can_close: false };
-      }
+      if (isBlank || SIGN_OF_TEXT.test(this.src)) return { ...run, can_open: false, can_close: false };
       // "**注意：**请", but not "张**、李**"
       const isFree = canSplitWord && run.length > 1 && WRITTEN_WITHOUT_SPACES.test(before + after);
+      // "20cm*30cm"
+      const multiplies = run.length === 1 && /\p{LC}/u.test(before);
       return {
         ...run,
-        can_open: (isFree ? /\S/.test(after) : run.can_open) && !CLOSING_MARK.test(after),
+        can_open: (isFree ? /\S/.test(after) : run.can_open) && !CLOSING_MARK.test(after) && !multiplies,
         can_close: isFree ? /\S/.test(before) : run.can_close,
       };
     }

@@ -161,6 +161,7 @@ test.each([
   ['280*3,5*1,19，=B2*C2*D2，30元/㎡*面积，即 30*80，里程/100*油耗*油价，(a-b)*比例*系数', []],
   ['总评 = 平时*30% + 期中*30% + 期末*40%，总价=（单价*数量）*（1+税率）', []],
   ['王*明、李*华、张*，尺寸（长*宽*高）', []],
+  ['20cm*30cm*40cm，π*r*r，price*count + fee*count，2**3 und 4**5，Top**10**，e**X**tensible', ['10', 'X']],
   ['带*的为选填，乘号用“*”表示，带"*"的必填，COUNT(*)和SUM(*)', []],
   ['支持 *.jpg、*.png 和 *.gif，忽略 *.log、*.tmp 等，(*.xls;*.xlsx)，192.168.*.*', []],
   ['系数为0.123***，说明显著；另一系数为-0.045**，说明较弱。一等奖：张**、李**；二等奖：王**、赵**', []],
@@ -175,7 +176,8 @@ test.each([
 test.each([
   ['- >28：肥胖\n- 24–28：超重', '>28：肥胖 24–28：超重', 0],
   ['标准：\n>=90：优秀\n>80 良好\n60：及格 -> 补考', '标准： >=90：优秀 >80 良好 60：及格 -> 补考', 0],
-  ['> 28 Leute\n\n- > Zitat\n- > 1. Erstens', '28 Leute Zitat Erstens', 3],
+  ['- > 90%：优秀\n- >¥100：包邮\n1. > $500', '> 90%：优秀 >¥100：包邮 > $500', 0],
+  ['> 28 Leute\n\n>1. Erstens\n\n- > Zitat\n- > 1. Erstens', '28 Leute Erstens Zitat Erstens', 4],
 ])('a sign for a comparison begins no quotation in %j', (source, text, quotations) => {
   const root = render(source);
   expect(root.textContent.trim().replaceAll(/\s+/g, ' ')).toBe(text);
