@@ -9,7 +9,9 @@ import { settingsOf } from './render-settings.ts';
 const WAITING_SIGNS =
   /(?:(?:^|\n)[ >]*(?:[-=+*]{1,3}|\d{1,3}[.)]?)|(?<![\t *_~`$\\])[\t ]*[*_~`$\\])[\t *_~`$\\]*$|\\\n\s*$/;
 /** As much of "(address)" or "[label]" as there is behind the text of a link */
-const OPEN_ADDRESS = /^(?:\((?:[^()]|\([^()]*\))*|\[[^\]]*)?$/;
+const OPEN_ADDRESS = /^(?:\((?:[^()]|\([^()]*\))*(?:\([^()]*)?|\[[^\]]*)?$/;
+/** As much of "<https://a.com>" as there is */
+const OPEN_AUTOLINK = /^<(?:[a-z][!-;=?-~]*)?$/i;
 /** What is held back for the end of a link or formula. After that it is shown as it is. */
 const MAX_LINK_CHARACTERS = 300;
 const MAX_FORMULA_CHARACTERS = 60;
@@ -65,10 +67,13 @@ function markOpenText({ tokens, src, env }: StateCore): void {
 
 function openLink(state: StateInline, silent: boolean): boolean {
   const { src, pos, posMax, md: parser } = state;
-  const start = src[pos] === '!' ? pos + 1 : pos;
-  if (silent || src[start] !== '[' || !isOpen(state) || posMax - pos > MAX_LINK_CHARACTERS) return false;
-  const end = parser.helpers.parseLinkLabel(state, start);
-  if (end >= 0 && !OPEN_ADDRESS.test(src.slice(end + 1))) return false;
+  if (silent || !isOpen(state) || posMax - pos > MAX_LINK_CHARACTERS) return false;
+  if (!OPEN_AUTOLINK.test(src.slice(pos))) {
+    const start = src[pos] === '!' ? pos + 1 : pos;
+    if (src[start] !== '[') return false;
+    const end = parser.helpers.parseLinkLabel(state, start);
+    if (end >= 0 && !OPEN_ADDRESS.test(src.slice(end + 1))) return false;
+  }
   state.pos = state.posMax;
   return true;
 }
