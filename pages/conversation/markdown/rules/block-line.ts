@@ -10,11 +10,7 @@ export function leavesContainer(state: StateBlock, line: number): boolean {
   return !state.isEmpty(line) && (state.sCount[line] ?? 0) < state.blkIndent;
 }
 
-export function pushParagraph(state: StateBlock, startLine: number, lines: readonly string[]): void {
-  state.line = startLine + lines.length;
-  state.push('paragraph_open', 'p', 1).map = [startLine, state.line];
-  const text = state.push('inline', '', 0);
-  text.content = lines.join('\n');
-  text.children = [];
-  state.push('paragraph_close', 'p', -1);
+/** Takes the lines from here on for a paragraph, which is what the parser's last rule does with all that is left. */
+export function readParagraph(state: StateBlock, startLine: number, endLine: number): boolean {
+  return state.md.block.ruler.getRules('').at(-1)?.(state, startLine, endLine, false) === true;
 }

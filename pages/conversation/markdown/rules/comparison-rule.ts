@@ -1,4 +1,5 @@
 import type { MarkdownIt } from 'markdown-it';
+import { readParagraph } from './block-line.ts';
 
 /** A blank may stand between them only behind the sign of a list, where a quotation is rare. */
 const COMPARISON = /(?:>|(?<=[-+*.)] +)> )=?[¥￥$€]?(?!\d+[.)]\s)\d/y;
@@ -7,8 +8,6 @@ const COMPARISON = /(?:>|(?<=[-+*.)] +)> )=?[¥￥$€]?(?!\d+[.)]\s)\d/y;
 export function comparisons(parser: MarkdownIt): void {
   parser.block.ruler.before('blockquote', 'comparison', (state, startLine, endLine) => {
     COMPARISON.lastIndex = (state.bMarks[startLine] ?? 0) + (state.tShift[startLine] ?? 0);
-    // The last rule is that of the paragraph.
-    const paragraph = parser.block.ruler.getRules('').at(-1);
-    return COMPARISON.test(state.src) && paragraph?.(state, startLine, endLine, false) === true;
+    return COMPARISON.test(state.src) && readParagraph(state, startLine, endLine);
   });
 }

@@ -1,6 +1,6 @@
 import type { MarkdownIt as Parser, StateBlock } from 'markdown-it';
 import { isOpenableAddress } from '../local-address.ts';
-import { leavesContainer, lineText, pushParagraph } from './block-line.ts';
+import { lineText, readParagraph } from './block-line.ts';
 import { settingsOf } from './render-settings.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
@@ -66,13 +66,8 @@ export function links(parser: Parser): void {
 
 /** The standard shows no definition of a link, but lines such as "[1]: https://a.com" are mostly a list of sources. */
 function sourceList(state: StateBlock, startLine: number, endLine: number): boolean {
-  const isSource = (line: number) => !leavesContainer(state, line) && SOURCE.test(lineText(state, line));
-  if (!isSource(startLine) || LINK_TO_NUMBER.test(state.src.replace(CODE, ''))) return false;
-  const sources: string[] = [];
-  let line = startLine;
-  while (line < endLine && isSource(line)) sources.push(lineText(state, line++));
-  pushParagraph(state, startLine, sources);
-  return true;
+  const isSource = SOURCE.test(lineText(state, startLine)) && !LINK_TO_NUMBER.test(state.src.replace(CODE, ''));
+  return isSource && readParagraph(state, startLine, endLine);
 }
 
 /**
