@@ -67,6 +67,11 @@ describe('formulas', () => {
   test.each([
     ['a \\( x \\) b $y$', ['x', 'y'], 0],
     ['So \\[a^2\\] holds.\n\nText.\n\nAnd \\[b = c\\] too.', ['a^2', 'b = c'], 2],
+    [
+      '\\[\n3x+5=20\n\\]\n\n得\\[x=5\\]，\\[ 利润 \\]。$利润=收入-成本$',
+      ['3x+5=20', 'x=5', '利润', '利润=收入-成本'],
+      3,
+    ],
     ['$$a$$ is one.\n\nText.\n\n$$\nb\n$$', ['b'], 1],
     ['> \\[\n> a\n> =\n> - b\n> \\]', ['a\n=\n- b'], 1],
     ['- item\n  $$\n  a\n  $$', ['a'], 1],
@@ -119,7 +124,7 @@ describe('formulas', () => {
 test.each([
   ['付款\\(见附件 2\\)', '付款(见附件 2)'],
   ['价格\\(含税\\)见\\[1\\]', '价格(含税)见[1]'],
-  ['Herr \\[Name\\], \\[ \\] ja', 'Herr [Name], [ ] ja'],
+  ['Herr \\[Name\\], \\[ \\] ja, E\\[a="b"\\]', 'Herr [Name], [ ] ja, E[a="b"]'],
   ['\\[Name des\nKunden\\]', '[Name des\nKunden]'],
 ])('the escaped brackets of %j are no formula', (source, text) => {
   const root = render(source);

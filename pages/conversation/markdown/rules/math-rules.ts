@@ -75,23 +75,29 @@ function inlineMath(state: StateInline, silent: boolean): boolean {
   return true;
 }
 
-/** Programs that convert documents write "\(含税\)" and "\[1\]" for plain brackets. */
 function bracketMath(state: StateInline, silent: boolean): boolean {
   const { src, pos, posMax } = state;
   const form = BRACKET_FORMS.find(({ opener }) => src.startsWith(opener, pos));
   if (!form) return false;
   const end = src.indexOf(form.closer, pos + 2);
   if (end < 0 || end + 2 > posMax) return holdBackFormula(state, silent);
-  const content = src.slice(pos + 2, end).trim();
-  if ((form.opener === '\\[' || CHINESE.test(content)) && !hasTexSign(content)) return false;
-  if (!silent) state.push(form.type, 'span', 0).content = content;
+  const content = src.slice(pos + 2, end);
+  if ((form.opener === '\\[' || CHINESE.test(content)) && isBracketedText(content)) return false;
+  if (!silent) state.push(form.type, 'span', 0).content = content.trim();
   state.pos = end + 2;
   return true;
 }
 
+/** Programs that convert documents write "\(含税\)" and "\[1\]" for plain brackets, without blanks inside. */
+function isBracketedText(content: string): boolean {
+  return !/^\s+\S/.test(content) && !hasTexSign(content);
+}
+
 /** Where the signs around a text may belong to it, only this makes it a formula. Some models write "$ A $". */
 function hasTexSign(content: string): boolean {
-  return /[\\^_]|^ [a-z] $/i.test(content) || (/\s=\s/.test(content) && !CHINESE.test(content));
+  // Unlike "$1=7元，共$" between two prices
+  const isEquation = /=(?!")/.test(content) && !/[，。；]|^\s*\d.*\p{Script=Han}/u.test(content);
+  return isEquation || /[\\^_]|^ [a-z] $/i.test(content);
 }
 
 function blockMath(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
@@ -113,11 +119,11 @@ function blockMath(state: StateBlock, startLine: number, endLine: number, silent
   }
   const text = lines.join('\n');
   if (!text.endsWith(closer)) return false;
-  const content = text.slice(0, -2).trim();
-  if (closer === '\\]' && !hasTexSign(content)) return false;
+  const content = text.slice(0, -2);
+  if (closer === '\\]' && isBracketedText(content)) return false;
 
   const token = state.push('math_block', 'div', 0);
-  token.content = content;
+  token.content = content.trim();
   token.map = [startLine, next];
   state.line = next;
   return true;
