@@ -128,6 +128,16 @@ test('answers in a conversation that was opened again with all of it, not only t
   expect(model.calls.at(-1)?.body).toMatchObject({ messages: [{ role: 'user', content }] });
 });
 
+test('has the questions in their order after a long conversation was opened twice at once', async () => {
+  const { engine, add, load } = await signedInChat();
+  const { conversationId } = await add('Question 1');
+  const questions = Array.from({ length: 44 }, (_, index) => `Question ${index + 1}`);
+  for (const question of questions.slice(1)) await add(question, conversationId);
+  await Promise.all([load(conversationId), load(conversationId)]);
+  await add('Last', conversationId);
+  expect(engine.chatList.map(({ question }) => question)).toEqual([...questions, 'Last']);
+});
+
 test('stores an answer later when the cloud fails at its end, and sends it with the next question', async () => {
   const { engine, add, load, stored } = await signedInChat();
   const { conversationId } = await add('One');

@@ -80,7 +80,7 @@ export class ChatEngine {
     this.openId = conversationId;
   }
 
-  isOpen(conversationId: number | undefined): boolean {
+  private isOpen(conversationId: number | undefined): boolean {
     return this.openId === undefined || conversationId === this.openId;
   }
 

@@ -11,6 +11,8 @@ type ChatListPage = { items: ChatItem[]; hasMore: boolean; parsedList: ParsedEnt
 
 /** The questions of one cloud conversation. */
 export class ConversationApi {
+  /** The last request that has opened a conversation. An earlier one must not change its list any more. */
+  private opened: ChatListParams | undefined;
   /** Resolves when the engine has all questions of the open conversation. */
   private earlierQuestions: Promise<void> = Promise.resolve();
 
@@ -23,6 +25,7 @@ export class ConversationApi {
   async getChatList(params: ChatListParams): Promise<CloudResult<ChatListPage>> {
     const opens = params.page === 1;
     if (opens) {
+      this.opened = params;
       this.engine.open(params.conversationId);
       // Otherwise the list could lack an answer that the user has already read.
       await this.engine.storeAnswers();
@@ -30,8 +33,7 @@ export class ConversationApi {
     const result = await this.requestPage(params);
     if (result.code !== 0 || !result.data) return result;
     const items = this.engine.withUnstoredAnswers(result.data.items ?? []);
-    // The user may have opened another conversation meanwhile, whose questions must stay.
-    if (opens && this.engine.isOpen(params.conversationId)) {
+    if (this.opened === params) {
       this.engine.chatList = items;
       this.earlierQuestions = result.data.hasMore ? this.addEarlierQuestions(params) : Promise.resolve();
     }
@@ -42,7 +44,7 @@ export class ConversationApi {
   private async addEarlierQuestions(params: ChatListParams): Promise<void> {
     for (let page = params.page + 1; ; page += 1) {
       const { data } = await this.requestPage({ ...params, page });
-      if (!this.engine.isOpen(params.conversationId)) return;
+      if (this.opened !== params) return;
       const known = new Set(this.engine.chatList.map(({ itemId }) => itemId));
       const earlier = this.engine.withUnstoredAnswers(data?.items ?? []).filter(({ itemId }) => !known.has(itemId));
       this.engine.chatList = [...earlier, ...this.engine.chatList];
