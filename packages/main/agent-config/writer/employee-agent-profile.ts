@@ -1,7 +1,7 @@
-import { existsSync, realpathSync } from 'node:fs';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { join, relative, resolve } from 'node:path';
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { realPathOf } from '@velmor/shared/real-path';
 import type { AgentConfigFile } from '../files/config-file.ts';
 
 const PROFILE = 'velmor-digital-employee';
@@ -102,12 +102,5 @@ function rulesOf(permission: unknown): Record<string, unknown> {
 /** A folder's path as given and with links resolved, both with forward slashes. */
 function pathForms(folder: string): string[] {
   const path = resolve(folder);
-  return [...new Set([path, realPathSoFar(path)].map((form) => form.replaceAll('\\', '/')))];
-}
-
-/** The folder need not exist yet. */
-function realPathSoFar(path: string): string {
-  if (existsSync(path)) return realpathSync(path);
-  const parent = dirname(path);
-  return parent === path ? path : join(realPathSoFar(parent), basename(path));
+  return [...new Set([path, realPathOf(path)].map((form) => form.replaceAll('\\', '/')))];
 }

@@ -1,6 +1,7 @@
-import { realpathSync, statSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { statSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { realPathOf } from '@velmor/shared/real-path';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
@@ -46,13 +47,4 @@ export function fileOutside(folder: string | undefined, url: string): string | n
   if (path === null) return url;
   const real = realPathOf(path);
   return folder !== undefined && pathInside(realPathOf(folder), real) !== null ? null : real;
-}
-
-/** Resolves the links in as much of the path as exists. */
-function realPathOf(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return dirname(path) === path ? path : join(realPathOf(dirname(path)), basename(path));
-  }
 }

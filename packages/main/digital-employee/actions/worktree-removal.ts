@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WorkItem, WorkItemDetail, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
+import { realPathOf } from '@velmor/shared/real-path';
 import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
@@ -14,7 +15,6 @@ import {
   hasUncommittedWork,
   listOfFiles,
 } from '../project/uncommitted-work.ts';
-import { canonicalPath } from '../project/worktree-binding.ts';
 import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
@@ -106,7 +106,7 @@ async function findUnreportedBesideUploads({ worktreePath }: WorkItem): Promise<
 
 async function findDelivered(worktreePath: string, detail: WorkItemDetail): Promise<string[]> {
   const files = presentedFiles(detail).flatMap((file) => {
-    const path = pathInside(worktreePath, file) ?? pathInside(canonicalPath(worktreePath), file);
+    const path = pathInside(worktreePath, file) ?? pathInside(realPathOf(worktreePath), file);
     return path && existsSync(join(worktreePath, path)) ? [path] : [];
   });
   if (files.length === 0) return [];

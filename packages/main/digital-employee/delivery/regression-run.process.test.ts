@@ -153,9 +153,10 @@ test('a regression folder lies in the project', () => {
   const project = testFolder();
   const outside = testFolder();
   symlinkSync(outside, join(project, 'link'));
+  symlinkSync(join(outside, 'later'), join(project, 'later'));
   expect(resolveRegressionDirectory(project)).toBe(project);
   expect(resolveRegressionDirectory(project, 'not/there/yet')).toBe(join(project, 'not/there/yet'));
-  for (const folder of ['..', outside, 'link']) {
+  for (const folder of ['..', outside, 'link', 'link/new', 'later']) {
     expect(() => resolveRegressionDirectory(project, folder)).toThrow('回归测试工作目录不能超出工作区');
   }
 });

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { realPathOf } from '@velmor/shared/real-path';
 import { killTree } from '../../agent-server/process/child-program.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -103,9 +104,9 @@ async function removeWorktree(project: string, folder: string): Promise<void> {
 
 /** A folder inside the root; links that lead out of it are refused. */
 export function resolveRegressionDirectory(root: string, relative = '.'): string {
-  const realRoot = realPath(root);
+  const realRoot = realPathOf(root);
   const folder = resolve(realRoot, relative);
-  if (pathInside(realRoot, realPath(folder)) === null) throw new Error('回归测试工作目录不能超出工作区');
+  if (pathInside(realRoot, realPathOf(folder)) === null) throw new Error('回归测试工作目录不能超出工作区');
   return folder;
 }
 
@@ -165,8 +166,4 @@ function verificationFolder(project: string): string {
   if (pathInside(project, realpathSync(folder)) === null) throw new Error(outside);
   separateFromProject(folder);
   return folder;
-}
-
-function realPath(path: string): string {
-  return existsSync(path) ? realpathSync(path) : path;
 }

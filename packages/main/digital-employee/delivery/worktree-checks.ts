@@ -1,12 +1,13 @@
 // What the settlement checks in the worktree of a run. Each check returns why the delivery is held back, or nothing.
+
 import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { realPathOf } from '@velmor/shared/real-path';
 import { isCommitOnHead } from '../project/branches.ts';
 import { classifyDelivery, type DeliveryClassification } from '../project/delivery-templates.ts';
 import { findUnaskedCommit, returnToBranch } from '../project/employee-branch.ts';
 import { runGit } from '../project/run-git.ts';
 import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
-import { canonicalPath } from '../project/worktree-binding.ts';
 import { presentedFiles } from './delivery-record.ts';
 
 /** Throws while the whole project is out of reach, for example on a drive that is not connected: the delivery waits. */
@@ -18,7 +19,7 @@ export function missingWorktree({ workspacePathSnapshot }: WorkItem, worktree: s
 
 export async function foreignFolder(worktree: string): Promise<string | undefined> {
   const topLevel = await runGit(worktree, ['rev-parse', '--show-toplevel']);
-  if (canonicalPath(topLevel) === canonicalPath(worktree)) return undefined;
+  if (realPathOf(topLevel) === realPathOf(worktree)) return undefined;
   return `Worktree 路径不匹配: expected=${worktree}, actual=${topLevel}`;
 }
 

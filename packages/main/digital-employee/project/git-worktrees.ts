@@ -1,5 +1,6 @@
 import { appendFileSync, existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { realPathOf } from '@velmor/shared/real-path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { type BranchStart, findStart } from './branch-start.ts';
@@ -8,7 +9,7 @@ import { recordUserBranches } from './employee-branch.ts';
 import { requireRepositoryRoot } from './repository-root.ts';
 import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
 import { hasUncommittedWork } from './uncommitted-work.ts';
-import { canonicalPath, workItemBranchName, workItemWorktreePath } from './worktree-binding.ts';
+import { workItemBranchName, workItemWorktreePath } from './worktree-binding.ts';
 import { addWorktree, isEmpty, lacksIndex, separateFromProject } from './worktree-checkout.ts';
 
 /** A checkout of a large project, with the project's own hooks, may take long. This is the longest that a timer can wait. */
@@ -111,7 +112,7 @@ async function hideWorktrees(repo: string): Promise<void> {
  * same time, and `git worktree prune` would also end those of the user that lie on a drive which is not connected.
  */
 async function clearBrokenWorktrees(repo: string, wanted: string, branch: string): Promise<void> {
-  const ours = canonicalPath(join(repo, '.velmor'));
+  const ours = realPathOf(join(repo, '.velmor'));
   const folder = join(realpathSync(dirname(wanted)), basename(wanted));
   const list = await git(repo, 'worktree', 'list', '--porcelain');
   for (const entry of list.split('\n\n')) {

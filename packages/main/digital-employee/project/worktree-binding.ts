@@ -1,6 +1,6 @@
-import { existsSync, realpathSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { realPathOf } from '@velmor/shared/real-path';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 
 const MAX_SLUG_LENGTH = 64;
@@ -31,7 +31,7 @@ export function assertWorktreeBinding(
   sessionBranch?: string | null,
 ): void {
   const { worktreePath, branchName } = expectedWorktreeBinding(item);
-  const isExpectedFolder = (folder: string) => canonicalPath(folder) === canonicalPath(worktreePath);
+  const isExpectedFolder = (folder: string) => realPathOf(folder) === realPathOf(worktreePath);
   const refuse = (what: string, expected: string, actual: string | null): never => {
     throw new Error(`${what}: expected=${expected}, actual=${actual || '(empty)'}`);
   };
@@ -41,11 +41,6 @@ export function assertWorktreeBinding(
   if (item.branchName !== branchName) refuse('WorkItem Branch 绑定异常', branchName, item.branchName);
   if (sessionFolder && !isExpectedFolder(sessionFolder)) refuse('Session 执行目录越界', worktreePath, sessionFolder);
   if (sessionBranch && sessionBranch !== branchName) refuse('Session 执行分支越界', branchName, sessionBranch);
-}
-
-/** Absolute, with links resolved when the path exists. */
-export function canonicalPath(path: string): string {
-  return existsSync(path) ? realpathSync(path) : resolve(path);
 }
 
 /** The folder that a session says it runs in. */

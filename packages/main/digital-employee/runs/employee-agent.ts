@@ -4,6 +4,7 @@ import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { realPathOf } from '@velmor/shared/real-path';
 import { AGENT_FOLDER, isTaken } from '../../agent-config/files/agent-folder.ts';
 import { type AgentConfigFile, CONFIG_NAME, readEditableConfig } from '../../agent-config/files/config-file.ts';
 import { listEmployeeAgentPathRules } from '../../agent-config/writer/employee-agent-profile.ts';
@@ -14,7 +15,6 @@ import { isLink, writeAgentConfigAtomic } from '../../tools/mcp/agent-config-fil
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { runGit } from '../project/run-git.ts';
-import { canonicalPath } from '../project/worktree-binding.ts';
 import { employeeAgentId } from '../skills/employee-agent-id.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 
@@ -78,7 +78,7 @@ export class EmployeeAgents {
 function protectCheckout(project: string): PermissionRule[] {
   const names = readdirSync(project).filter((name) => !OWN_FOLDER.startsWith(name));
   const starts = new Set(names.map((name) => (name.startsWith('.') ? name : name.slice(0, 1))));
-  const patterns = [...starts].map((start) => `${join(canonicalPath(project), start)}*`);
+  const patterns = [...starts].map((start) => `${join(realPathOf(project), start)}*`);
   // A star in a name would match the worktree too.
   const exact = patterns.filter((pattern) => pattern.indexOf('*') === pattern.length - 1);
   return exact.flatMap((pattern) => [deny('edit', pattern), deny('write', pattern)]);

@@ -1,5 +1,6 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { realPathOf } from '@velmor/shared/real-path';
 import type { StreamEnvelope } from '../../agent-server/events/global-sse.ts';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
@@ -8,7 +9,7 @@ import { firstText, trimmedText } from '../../core/base/json-texts.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { blockItem } from '../delivery/end-item.ts';
 import type { Settlement } from '../delivery/settlement.ts';
-import { assertWorktreeBinding, canonicalPath, requireSessionDirectory } from '../project/worktree-binding.ts';
+import { assertWorktreeBinding, requireSessionDirectory } from '../project/worktree-binding.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
   failureOfRun,
@@ -139,7 +140,7 @@ function assertSessionFolder(item: WorkItem, reported: string): void {
     return;
   }
   const expected = executionDirectory(item);
-  if (!expected || canonicalPath(expected) !== canonicalPath(folder)) {
+  if (!expected || realPathOf(expected) !== realPathOf(folder)) {
     throw new Error(`Session 执行目录越界: expected=${expected ?? '(empty)'}, actual=${folder}`);
   }
 }

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { extname, join } from 'node:path';
+import { realPathOf } from '@velmor/shared/real-path';
 import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
-import { realPathOf } from '../../files/confinement.ts';
 import { replaceFile, rewriteFile } from '../../files/replace-file.ts';
 import type { RunScope } from '../run-scope.ts';
 import { imageMimeOf } from '../tools/files/file-content.ts';

@@ -1,5 +1,6 @@
 import type { PermissionAction, PermissionRequest } from '@velmor/shared/agent-server/permission';
-import { realPathOf, wayInside } from '../../files/confinement.ts';
+import { realPathOf } from '@velmor/shared/real-path';
+import { wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
 import { formsOf, type Place, placeOf } from './places.ts';
 import { type Reach, reachInWorktrees, reachOfEdit } from './request-reach.ts';

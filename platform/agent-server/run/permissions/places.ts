@@ -1,7 +1,7 @@
 import { relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { existingPathOf } from '@velmor/shared/existing-path';
-import { realPathOf } from '../../files/confinement.ts';
+import { realPathOf } from '@velmor/shared/real-path';
 
 /** A file or folder that a tool is about to touch. */
 export interface Place {

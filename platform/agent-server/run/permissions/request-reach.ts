@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import type { PermissionRequest } from '@velmor/shared/agent-server/permission';
 import { EMPLOYEE_WORKTREES } from '@velmor/shared/digital-employee/worktrees';
-import { realPathOf, wayInside } from '../../files/confinement.ts';
+import { realPathOf } from '@velmor/shared/real-path';
+import { wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
 import type { Place } from './places.ts';
 import { withFolderReplaced } from './request-subjects.ts';

@@ -1,7 +1,8 @@
 import { join, sep } from 'node:path';
 import { EMPLOYEE_WORKTREES } from '@velmor/shared/digital-employee/worktrees';
+import { realPathOf } from '@velmor/shared/real-path';
 import type { WorkFolder } from '../../configuration/configuration-contract.ts';
-import { realPathOf, wayInside } from '../../files/confinement.ts';
+import { wayInside } from '../../files/confinement.ts';
 
 /** The copy of the project in which a run works. */
 export interface WorkingCopy {

@@ -175,6 +175,7 @@ test('explains errors to the model, changes nothing then, and stays in the works
   const { folder, call, draw } = await connect();
   const outside = testFolder(['secret.png']);
   symlinkSync(outside, join(folder, 'link'));
+  symlinkSync(join(outside, 'a.vboard'), join(folder, 'missing.vboard'));
   const before = readFileSync(join(folder, path), 'utf8');
 
   expect(await draw(box('a', 0), arrow)).toMatch(
@@ -183,7 +184,7 @@ test('explains errors to the model, changes nothing then, and stays in the works
   expect(await draw(box('a', 0), box('a', 300))).toContain('the id "a" is taken');
   expect(await draw({ ...box('a', 0), colour: 'red' })).toContain('colour');
   expect(await call('create_board', { title: 'Again' })).toContain('board already exists');
-  for (const away of ['../a.vboard', 'link/new/a.vboard', join(outside, 'a.vboard')]) {
+  for (const away of ['../a.vboard', 'link/new/a.vboard', 'missing.vboard', join(outside, 'a.vboard')]) {
     expect(await call('create_board', { path: away, title: 'A' })).toContain('outside the workspace');
   }
   expect(await call('import_image', { imagePath: 'link/secret.png', x: 0, y: 0 })).toContain('outside the workspace');

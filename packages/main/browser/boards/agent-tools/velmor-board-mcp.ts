@@ -1,10 +1,10 @@
-import { existsSync, realpathSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import type { BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardDocument } from '@velmor/shared/board-document';
+import { realPathOf } from '@velmor/shared/real-path';
 import * as z from 'zod';
 import { pathInside } from '../../../core/base/path-inside.ts';
 import { newId } from '../board-document.ts';
@@ -114,9 +114,7 @@ async function changeLatest(
 /** The agent's file tools ask the user before they leave the workspace. These tools cannot ask, so they stay inside. */
 function inWorkspace(given: string): string {
   const path = resolve(given);
-  let existing = path;
-  while (!existsSync(existing) && existing !== dirname(existing)) existing = dirname(existing);
-  if (pathInside(realpathSync('.'), realpathSync(existing)) === null) {
+  if (pathInside(realPathOf('.'), realPathOf(path)) === null) {
     throw new Error(`${given} lies outside the workspace ${process.cwd()}. Use a file inside it.`);
   }
   return path;
