@@ -1,46 +1,69 @@
 import { decodeText } from '@velmor/shared/text-encoding';
 import { zipSync } from 'fflate';
 import { PreviewFailure } from './preview-failure.ts';
-import { isZip, ZipArchive } from './zip-archive.ts';
-
-export type PackageParts = Record<string, Uint8Array>;
+import { ZipArchive } from './zip-archive.ts';
 
 /**
- * The same office file without compression, so that a library cannot be made to unpack gigabytes.
- * @param changes What is to be changed in the text of a part, by the part's name.
+ * The parts of an office file. A part is parsed when it is first asked for, and everybody gets the same document. `pack`
+ * writes each of these documents once, with all changes.
  */
-export async function uncompressedPackage(
-  bytes: Uint8Array<ArrayBuffer>,
-  changes: Record<string, (xml: string) => string>,
-): Promise<Uint8Array> {
-  const parts = await partsOf(bytes);
-  for (const [name, change] of Object.entries(changes)) {
-    if (parts[name]) parts[name] = new TextEncoder().encode(change(decodeText(parts[name])));
+export class OfficePackage {
+  private readonly documents = new Map<string, Document>();
+
+  private constructor(private readonly parts: Record<string, Uint8Array>) {}
+
+  static async open(bytes: Uint8Array<ArrayBuffer>): Promise<OfficePackage> {
+    // A protected office file is wrapped in a compound file.
+    if (bytes[0] === 0xd0 && bytes[1] === 0xcf) throw new PreviewFailure('protected');
+    const archive = new ZipArchive(bytes);
+    const parts: Record<string, Uint8Array> = {};
+    for (const entry of archive.entries) parts[entry.name] = await archive.unpack(entry);
+    return new OfficePackage(parts);
   }
-  return packageOf(parts);
-}
 
-/** What the previews of workbooks and documents leave out. Pictures are missing only in workbooks. */
-const OMITTED_PARTS = /^(?:xl\/(?:charts|diagrams|media)|word\/(?:charts|diagrams))\/[^/]+$/;
+  has(name: string): boolean {
+    return this.parts[name] !== undefined;
+  }
 
-/** False for the old formats. */
-export function hasOmittedDrawings(bytes: Uint8Array<ArrayBuffer>): boolean {
-  return isZip(bytes) && new ZipArchive(bytes).entries.some(({ name }) => OMITTED_PARTS.test(name));
-}
+  names(pattern: RegExp): string[] {
+    return Object.keys(this.parts).filter((name) => pattern.test(name));
+  }
 
-export async function partsOf(bytes: Uint8Array<ArrayBuffer>): Promise<PackageParts> {
-  // A protected office file is wrapped in a compound file.
-  if (bytes[0] === 0xd0 && bytes[1] === 0xcf) throw new PreviewFailure('protected');
-  const archive = new ZipArchive(bytes);
-  const parts: PackageParts = {};
-  for (const entry of archive.entries) parts[entry.name] = await archive.unpack(entry);
-  return parts;
-}
+  /** An optional part. */
+  find(name: string): Document | undefined {
+    return this.has(name) ? this.get(name) : undefined;
+  }
 
-export function packageOf(parts: PackageParts): Uint8Array {
-  return zipSync(parts, { level: 0 });
-}
+  get(name: string): Document {
+    const part = this.parts[name];
+    if (!part) throw new Error(`The file lacks "${name}"`);
+    const document = this.documents.get(name) ?? new DOMParser().parseFromString(decodeText(part), 'application/xml');
+    this.documents.set(name, document);
+    return document;
+  }
 
-export function elementFrom(xml: string): Element {
-  return new DOMParser().parseFromString(xml, 'application/xml').documentElement;
+  all(pattern: RegExp): Document[] {
+    return this.names(pattern).map((name) => this.get(name));
+  }
+
+  /** The name of the part to which another one has a relationship; "" if there is none. */
+  targetOf(name: string, relationship: string): string {
+    const relationships = this.find(name.replace(/[^/]+$/, '_rels/$&.rels'));
+    const target = relationships?.querySelector(relationship)?.getAttribute('Target');
+    return target ? new URL(target, `file:///${name}`).pathname.slice(1) : '';
+  }
+
+  /** For workbooks, which are read in a worker, where nothing parses XML. */
+  changeText(name: string, change: (xml: string) => string): void {
+    const part = this.parts[name];
+    if (part) this.parts[name] = new TextEncoder().encode(change(decodeText(part)));
+  }
+
+  /** Without compression, so that a library cannot be made to unpack gigabytes. */
+  pack(): Uint8Array<ArrayBuffer> {
+    for (const [name, document] of this.documents) {
+      this.parts[name] = new TextEncoder().encode(new XMLSerializer().serializeToString(document));
+    }
+    return zipSync(this.parts, { level: 0 });
+  }
 }

@@ -1,8 +1,8 @@
 /* The charts of a PowerPoint file. */
-import { elementFrom } from './office-package.ts';
+import { childOf, elementFrom, rename } from './xml-elements.ts';
 
-const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
-const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main';
+/** The library draws nothing for these kinds of charts. The similar ones have the same series and categories. */
+const SIMILAR_PLOTS = { radarChart: 'lineChart', stockChart: 'lineChart', ofPieChart: 'pieChart' };
 const DAYS_FROM_1900_TO_1970 = 25_569;
 const DAY_MS = 86_400_000;
 const ACCENT_COUNT = 6;
@@ -11,46 +11,41 @@ const TRANSPARENT = '<a:srgbClr val="FFFFFF"><a:alpha val="0"/></a:srgbClr>';
 const BLANK = '\u200B';
 
 /** Rewrites a chart so that the library draws all of it. It leaves one empty if a series or a slice has no plain colour. */
-export function preparedChart(xml: string): string {
-  const known = withDates(withPlainCategories(withKnownPlots(xml)));
-  const chart = new DOMParser().parseFromString(known, 'application/xml');
-  const style = Number(chart.querySelector('style')?.getAttribute('val') ?? 2);
+export function completeChart(chart: Document): void {
+  for (const [name, similar] of Object.entries(SIMILAR_PLOTS)) {
+    for (const plot of chart.querySelectorAll(name)) rename(plot, similar);
+  }
+  for (const categories of chart.querySelectorAll('multiLvlStrRef')) keepFirstLevel(categories);
+  for (const categories of chart.querySelectorAll('cat > numRef')) writeDates(categories);
   addBlankPoints(chart);
+  const style = Number(chart.querySelector('style')?.getAttribute('val') ?? 2);
   addPlainColors(chart.querySelectorAll('ser'), style);
   for (const series of chart.querySelectorAll(':is(pieChart, pie3DChart, doughnutChart) > ser')) {
     addSlices(series);
     addPlainColors(series.querySelectorAll(':scope > dPt'), style);
   }
-  return new XMLSerializer().serializeToString(chart);
-}
-
-/** The library draws nothing for these kinds of charts. The similar ones have the same series and categories. */
-function withKnownPlots(chart: string): string {
-  return chart.replace(/(?<=<\/?c:)(?:radar|stock)(?=Chart>)/g, 'line').replace(/(?<=<\/?c:)ofPie(?=Chart>)/g, 'pie');
 }
 
 /** The library numbers the categories of a chart when they could have several levels. The first level is the axis. */
-function withPlainCategories(chart: string): string {
-  return chart.replace(/<c:multiLvlStrRef>.*?<\/c:multiLvlStrRef>/gs, (categories) =>
-    categories
-      .replace(/<\/c:lvl>.*(?=<\/c:multiLvlStrCache>)/s, '')
-      .replace('<c:lvl>', '')
-      .replace(/(?<=<\/?c:)multiLvlStr/g, 'str'),
-  );
+function keepFirstLevel(categories: Element): void {
+  const [first, ...others] = categories.querySelectorAll('lvl');
+  for (const level of others) level.remove();
+  first?.replaceWith(...first.children);
+  for (const cache of categories.querySelectorAll('multiLvlStrCache')) rename(cache, 'strCache');
+  rename(categories, 'strRef');
 }
 
 /** The library shows the categories of a chart as they are stored, and dates are stored as days since 1900. */
-function withDates(chart: string): string {
-  return chart.replace(/<c:cat>\s*<c:numRef>.*?<\/c:cat>/gs, (categories) => {
-    const [, code = ''] = /<c:formatCode>([^<]*)/.exec(categories) ?? [];
-    const format = code.replace(/"[^"]*"|&quot;.*?&quot;|\\.|\[[^\]]*\]/g, '');
-    if (!/[yd]|mmm/i.test(format)) return categories;
-    const length = /d/i.test(format) ? 'YYYY-MM-DD'.length : 'YYYY-MM'.length;
-    const dateOf = (days: string) => new Date((Number(days) - DAYS_FROM_1900_TO_1970) * DAY_MS);
-    return categories.replace(/(?<=<c:v>)\d{1,6}(?:\.\d+)?(?=<)/g, (days) =>
-      dateOf(days).toISOString().slice(0, length),
-    );
-  });
+function writeDates(categories: Element): void {
+  const code = categories.querySelector('formatCode')?.textContent ?? '';
+  const format = code.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '');
+  if (!/[yd]|mmm/i.test(format)) return;
+  const length = /d/i.test(format) ? 'YYYY-MM-DD'.length : 'YYYY-MM'.length;
+  for (const value of categories.querySelectorAll('v')) {
+    if (!/^\d{1,6}(?:\.\d+)?$/.test(value.textContent)) continue;
+    const date = new Date((Number(value.textContent) - DAYS_FROM_1900_TO_1970) * DAY_MS);
+    value.textContent = date.toISOString().slice(0, length);
+  }
 }
 
 /** A blank cell has no point in the file. The library counts the points, and would move later values to its place. */
@@ -62,33 +57,33 @@ function addBlankPoints(chart: Document): void {
     const points = new Map([...cache.querySelectorAll('pt')].map((point) => [indexOf(point), point]));
     // The library would divide by a sum that is no number.
     const blank = cache.matches(':has(> grouping[val="percentStacked"]) val *') ? '0' : BLANK;
-    const add = (index: number) => elementFrom(`<c:pt xmlns:c="${CHART}" idx="${index}"><c:v>${blank}</c:v></c:pt>`);
+    const add = (index: number) => elementFrom(`<c:pt idx="${index}"><c:v>${blank}</c:v></c:pt>`);
     cache.append(...ordered.map((index) => points.get(index) ?? add(index)));
   }
 }
 
 /** Gives a pie one slice for each category, in their order. */
 function addSlices(series: Element): void {
-  const indexOf = (slice: Element) => slice.querySelector(':scope > idx')?.getAttribute('val');
+  const indexOf = (slice: Element) => childOf(slice, 'idx')?.getAttribute('val');
   const slices = new Map([...series.querySelectorAll(':scope > dPt')].map((slice) => [indexOf(slice), slice]));
   for (const slice of slices.values()) slice.remove();
   for (const category of series.querySelectorAll('cat pt')) {
     const index = category.getAttribute('idx');
-    series.append(slices.get(index) ?? elementFrom(`<c:dPt xmlns:c="${CHART}"><c:idx val="${index}"/></c:dPt>`));
+    series.append(slices.get(index) ?? elementFrom(`<c:dPt><c:idx val="${index}"/></c:dPt>`));
   }
 }
 
 /** @param parts All series of a chart, or all slices of a pie. */
 function addPlainColors(parts: Iterable<Element>, style: number): void {
   const indexed = [...parts].map((part) => {
-    return { part, index: Number(part.querySelector(':scope > idx')?.getAttribute('val')) };
+    return { part, index: Number(childOf(part, 'idx')?.getAttribute('val')) };
   });
   const count = Math.max(...indexed.map(({ index }) => index)) + 1;
   for (const { part, index } of indexed) {
-    const shape = part.querySelector(':scope > spPr') ?? elementFrom(`<c:spPr xmlns:c="${CHART}"/>`);
-    if (shape.querySelector(':scope > solidFill')) continue;
-    const color = shape.querySelector(':scope > noFill') ? TRANSPARENT : automaticColor(index, count, style);
-    const fill = elementFrom(`<a:solidFill xmlns:a="${DRAWING}">${color}</a:solidFill>`);
+    const shape = childOf(part, 'spPr') ?? elementFrom(`<c:spPr/>`);
+    if (childOf(shape, 'solidFill')) continue;
+    const color = childOf(shape, 'noFill') ? TRANSPARENT : automaticColor(index, count, style);
+    const fill = elementFrom(`<a:solidFill>${color}</a:solidFill>`);
     const main = shape.querySelector(':scope > gradFill gs > *, :scope > pattFill > fgClr > *');
     if (main) fill.replaceChildren(main.cloneNode(true));
     shape.append(fill);

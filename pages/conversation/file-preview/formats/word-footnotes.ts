@@ -1,5 +1,7 @@
 /* The numbers of a Word file's footnotes. The library begins again on every page. */
 
+import { textLike } from './xml-elements.ts';
+
 /** Stands before each reference until the pages are drawn. Unicode reserves this character for use inside a program. */
 const MARK = '\uFDD2';
 
@@ -8,9 +10,7 @@ export function markFootnotes(body: Document): void {
     // The library draws a superscript text twice, and would count its notes twice.
     reference.parentElement?.querySelector(':scope > rPr > vertAlign')?.remove();
     if (reference.localName === 'endnoteReference') continue;
-    const mark = body.createElementNS(reference.namespaceURI, 'w:t');
-    mark.textContent = MARK;
-    reference.before(mark);
+    reference.before(textLike(reference, MARK));
   }
 }
 

@@ -3,6 +3,8 @@
  * count on together, as the clauses of a contract do.
  */
 
+import { attributeOf, childOf, childrenOf, createLike, settingOf } from './xml-elements.ts';
+
 const MARK = 'paragraph-numbers';
 /** An invisible character in the text of levels that write all numbers with digits. */
 const DIGITS_ONLY = '\u2060';
@@ -152,16 +154,10 @@ function count(counts: (number | undefined)[], levels: Level[], level: number, i
 
 /** States the paragraph's list where the library looks for it. A bookmark is the only mark that it passes on. */
 function mark(properties: Element, list: string, counts: (number | undefined)[]): void {
-  const create = (name: string, attribute: string, value: string) => {
-    const element = properties.ownerDocument.createElementNS(properties.namespaceURI, `w:${name}`);
-    element.setAttributeNS(properties.namespaceURI, `w:${attribute}`, value);
-    return element;
-  };
   childOf(properties, 'numPr')?.remove();
-  const numbering = properties.ownerDocument.createElementNS(properties.namespaceURI, 'w:numPr');
-  numbering.append(create('ilvl', 'val', String(counts.length - 1)), create('numId', 'val', list));
-  properties.append(numbering);
-  properties.after(create('bookmarkStart', 'name', [MARK, list, ...counts].join(' ')));
+  const level = createLike(properties, 'ilvl', { val: String(counts.length - 1) });
+  properties.append(createLike(properties, 'numPr', {}, level, createLike(properties, 'numId', { val: list })));
+  properties.after(createLike(properties, 'bookmarkStart', { name: [MARK, list, ...counts].join(' ') }));
 }
 
 function firstOf<T, R>(items: readonly T[], read: (item: T) => R | undefined): R | undefined {
@@ -172,12 +168,7 @@ function firstOf<T, R>(items: readonly T[], read: (item: T) => R | undefined): R
   return undefined;
 }
 
-const childrenOf = (element: Element | undefined, name: string) =>
-  [...(element?.children ?? [])].filter(({ localName }) => localName === name);
-const childOf = (element: Element | undefined, name: string) => childrenOf(element, name)[0];
-const attributeOf = (element: Element | undefined, name: string) => element?.getAttribute(`w:${name}`) ?? undefined;
-const settingOf = (element: Element | undefined, name: string) => attributeOf(childOf(element, name), 'val');
-const numberOf = (element: Element | undefined, name: string) => {
+function numberOf(element: Element | undefined, name: string): number | undefined {
   const value = settingOf(element, name);
   return value === undefined ? undefined : Number(value);
-};
+}

@@ -3,6 +3,8 @@
  * one on every page, or none if the program that wrote the file left them to Word.
  */
 
+import { attributeOf, childOf, createLike, textLike } from './xml-elements.ts';
+
 /** Stand for the fields until the pages are drawn. Unicode reserves these characters for use inside a program. */
 const PLACEHOLDERS: Record<string, string> = { PAGE: '\uFDD0', NUMPAGES: '\uFDD1' };
 /** A field with another format keeps its stored result. */
@@ -19,16 +21,16 @@ interface Field {
 /** Replaces the fields of page numbers by placeholders for `writePageNumbers`. */
 export function markPageNumbers(text: Document): void {
   for (const field of text.querySelectorAll('fldSimple')) {
-    const placeholder = placeholderOf(field.getAttribute('w:instr') ?? '', field);
+    const placeholder = placeholderOf(attributeOf(field, 'instr') ?? '', field);
     if (!placeholder) continue;
-    const run = field.querySelector('r') ?? text.createElementNS(field.namespaceURI, 'w:r');
+    const run = field.querySelector('r') ?? createLike(field, 'r');
     for (const result of run.querySelectorAll('t')) result.remove();
     run.append(placeholder);
     field.replaceWith(run);
   }
   const open: Field[] = [];
   for (const part of text.querySelectorAll('fldChar, instrText, t')) {
-    const type = part.getAttribute('w:fldCharType');
+    const type = attributeOf(part, 'fldCharType');
     if (type === 'begin') open.push({ parts: [], instruction: '', hasResult: false });
     const field = open.at(-1);
     if (!field) continue;
@@ -53,11 +55,9 @@ export function markPageNumbers(text: Document): void {
 
 /** States in the first paragraph of a section how its pages are numbered. A bookmark is the only mark that the library passes on. */
 export function markSectionPages(section: Element, firstParagraph: Element | undefined): void {
-  const numbers = section.querySelector(':scope > pgNumType');
-  const mark = section.ownerDocument.createElementNS(section.namespaceURI, 'w:bookmarkStart');
-  const settings = ['start', 'fmt'].map((name) => numbers?.getAttribute(`w:${name}`) ?? '');
-  mark.setAttributeNS(section.namespaceURI, 'w:name', [SECTION_MARK, ...settings].join(' '));
-  firstParagraph?.prepend(mark);
+  const numbers = childOf(section, 'pgNumType');
+  const settings = ['start', 'fmt'].map((name) => attributeOf(numbers, name) ?? '');
+  firstParagraph?.prepend(createLike(section, 'bookmarkStart', { name: [SECTION_MARK, ...settings].join(' ') }));
 }
 
 /** Writes the numbers into the pages that the library has drawn. */
@@ -84,10 +84,7 @@ export function writePageNumbers(pages: Element[]): void {
 
 function placeholderOf(instruction: string, field: Element): Element | undefined {
   const name = PAGE_FIELD.exec(instruction)?.[1]?.toUpperCase();
-  if (!name) return undefined;
-  const placeholder = field.ownerDocument.createElementNS(field.namespaceURI, 'w:t');
-  placeholder.textContent = PLACEHOLDERS[name] ?? '';
-  return placeholder;
+  return name ? textLike(field, PLACEHOLDERS[name] ?? '') : undefined;
 }
 
 function formatted(number: number, format: string): string {

@@ -1,6 +1,6 @@
 import { utils, write } from '@e965/xlsx';
 import { expect, test } from 'vitest';
-import { packageOf, partsOf } from './office-package.ts';
+import { OfficePackage } from './office-package.ts';
 import { readSheets } from './workbook.ts';
 
 const DAY = 9615;
@@ -22,19 +22,26 @@ const commented = new Uint8Array(
   }),
 );
 
+/** The workbook with some texts in its parts replaced. */
+async function edited(
+  book: Uint8Array<ArrayBuffer> | undefined,
+  ...edits: [part: string, from: RegExp, to: string][]
+): Promise<Uint8Array<ArrayBuffer>> {
+  const parts = await OfficePackage.open(book as Uint8Array<ArrayBuffer>);
+  for (const [name, from, to] of edits) parts.changeText(name, (xml) => xml.replace(from, () => to));
+  return parts.pack();
+}
+
 test('a part of a cell keeps its superscript and its strikethrough', async () => {
   const book = write(utils.book_new({ A1: { t: 's', v: 'x' }, '!ref': 'A1' }, 'Sheet1'), {
     type: 'array',
     bookSST: true,
   });
-  const parts = await partsOf(new Uint8Array(book));
   const run = (format: string, text: string) => `<r><rPr>${format}</rPr><t>${text}</t></r>`;
   const runs = `${run('<vertAlign val="superscript"/>', '6')}${run('<strike/>', '&amp;9')}${run('<strike val="0"/>', '8')}`;
-  const texts = new TextDecoder()
-    .decode(parts['xl/sharedStrings.xml'])
-    .replace('<t>x</t>', `<r><t>3×10</t></r>${runs}`);
-  parts['xl/sharedStrings.xml'] = new TextEncoder().encode(texts);
-  expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe('3×10⁶&\u03369\u03368');
+  const texts = `<r><t>3×10</t></r>${runs}`;
+  const withRuns = await edited(new Uint8Array(book), ['xl/sharedStrings.xml', /<t>x<\/t>/, texts]);
+  expect(await shownIn(withRuns, 'xlsx')).toBe('3×10⁶&\u03369\u03368');
 });
 
 test('a cell has its comment', async () => {
@@ -62,14 +69,11 @@ test.each([
   ['a time with points and a fraction', '200', '1926.4.28 0.00.00.0', 'yyyy.m.d h.mm.ss.0'],
   ['a quoted text', '200', '4月', 'm&quot;月&quot;'],
 ])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code = '') => {
-  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
-  const styles = new TextDecoder().decode(parts['xl/styles.xml']).replace('numFmtId="14"', `numFmtId="${id}"`);
+  const numbered = await edited(newBook, ['xl/styles.xml', /numFmtId="14"/, `numFmtId="${id}"`]);
   // Some programs write the list without its optional attribute.
-  const own = code
-    ? styles.replace(/<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="${id}" formatCode="${code}"/>`)
-    : styles;
-  parts['xl/styles.xml'] = new TextEncoder().encode(own);
-  expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
+  const list = `<numFmts><numFmt numFmtId="${id}" formatCode="${code}"/>`;
+  const book = code ? await edited(numbered, ['xl/styles.xml', /<numFmts[^>]*>/, list]) : numbered;
+  expect(await shownIn(book, 'xlsx')).toBe(shown);
 });
 
 test.each([
@@ -78,14 +82,13 @@ test.each([
   ['by brackets', '(1,234.50)', '#,##0.00_);[Red]\\(#,##0.00\\)'],
   ['by a word', '亏1234.5', '0.0;[Red]&quot;亏&quot;0.0'],
 ])('a loss that its format marks %s is no profit', async (_, shown, code) => {
-  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
-  const edit = (path: string, from: RegExp, to: string) => {
-    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, () => to));
-  };
-  edit('xl/styles.xml', /numFmtId="14"/, 'numFmtId="200"');
-  edit('xl/styles.xml', /<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="200" formatCode="${code}"/>`);
-  edit('xl/worksheets/sheet1.xml', /<v>.*?<\/v>/, '<v>-1234.5</v>');
-  expect((await shownIn(new Uint8Array(packageOf(parts)), 'xlsx'))?.trim()).toBe(shown);
+  const book = await edited(
+    newBook,
+    ['xl/styles.xml', /numFmtId="14"/, 'numFmtId="200"'],
+    ['xl/styles.xml', /<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="200" formatCode="${code}"/>`],
+    ['xl/worksheets/sheet1.xml', /<v>.*?<\/v>/, '<v>-1234.5</v>'],
+  );
+  expect((await shownIn(book, 'xlsx'))?.trim()).toBe(shown);
 });
 
 test.each([
@@ -103,47 +106,44 @@ test.each([
   ['General&quot; kg&quot;;-General&quot; kg&quot;', -12.5, '-12.5 kg'],
   ['General;[Red]General', -12.5, '-12.5'],
 ])('the format %s shows %d as Excel does: %s', async (code, value, shown) => {
-  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
-  const edit = (path: string, from: RegExp, to: string) => {
-    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, () => to));
-  };
-  edit('xl/styles.xml', /numFmtId="14"/, 'numFmtId="200"');
-  edit('xl/styles.xml', /<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="200" formatCode="${code}"/>`);
-  edit('xl/worksheets/sheet1.xml', /<v>.*?<\/v>/, `<v>${value}</v>`);
-  expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
+  const book = await edited(
+    newBook,
+    ['xl/styles.xml', /numFmtId="14"/, 'numFmtId="200"'],
+    ['xl/styles.xml', /<numFmts[^>]*>/, `<numFmts><numFmt numFmtId="200" formatCode="${code}"/>`],
+    ['xl/worksheets/sheet1.xml', /<v>.*?<\/v>/, `<v>${value}</v>`],
+  );
+  expect(await shownIn(book, 'xlsx')).toBe(shown);
 });
 
 test.each([
   ['that was never calculated is shown itself', '=SUM(B1:B9)', '<calcPr calcId="124519" fullCalcOnLoad="1"/>'],
   ['whose result is zero shows the result', '0', '<calcPr calcId="191029"/>'],
 ])('a formula %s', async (_, shown, calculation) => {
-  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
-  const edit = (path: string, from: RegExp, to: string) => {
-    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, to));
-  };
-  edit('xl/workbook.xml', /<\/sheets>/, `$&${calculation}`);
-  edit('xl/worksheets/sheet1.xml', /<c .*<\/c>/, '<c r="A1"><f>SUM(B1:B9)</f><v>0</v></c>');
-  expect(await shownIn(new Uint8Array(packageOf(parts)), 'xlsx')).toBe(shown);
+  const book = await edited(
+    newBook,
+    ['xl/workbook.xml', /<\/sheets>/, `</sheets>${calculation}`],
+    ['xl/worksheets/sheet1.xml', /<c .*<\/c>/, '<c r="A1"><f>SUM(B1:B9)</f><v>0</v></c>'],
+  );
+  expect(await shownIn(book, 'xlsx')).toBe(shown);
 });
 
 test('a cell whose font is struck out is marked, whatever its fill', async () => {
-  const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
-  const edit = (path: string, from: RegExp, to: string) => {
-    parts[path] = new TextEncoder().encode(new TextDecoder().decode(parts[path]).replace(from, to));
-  };
-  edit(
-    'xl/styles.xml',
-    /<fonts.*<\/fonts>/,
-    '<fonts><font/><font><strike val="0"/></font><font><b/><strike/></font></fonts>',
-  );
-  edit(
-    'xl/styles.xml',
-    /<cellXfs.*<\/cellXfs>/,
-    `<cellXfs>${[0, 1, 2].map((id) => `<xf fontId="${id}" fillId="1"/>`).join('')}</cellXfs>`,
-  );
   const cells = [0, 1, 2].map((id) => `<c r="${'ABC'[id]}1" s="${id}"><v>1</v></c>`).join('');
-  edit('xl/worksheets/sheet1.xml', /<c .*<\/c>/, cells);
-  const [sheet] = await readSheets(new Uint8Array(packageOf(parts)), 'xlsx');
+  const book = await edited(
+    newBook,
+    [
+      'xl/styles.xml',
+      /<fonts.*<\/fonts>/,
+      '<fonts><font/><font><strike val="0"/></font><font><b/><strike/></font></fonts>',
+    ],
+    [
+      'xl/styles.xml',
+      /<cellXfs.*<\/cellXfs>/,
+      `<cellXfs>${[0, 1, 2].map((id) => `<xf fontId="${id}" fillId="1"/>`).join('')}</cellXfs>`,
+    ],
+    ['xl/worksheets/sheet1.xml', /<c .*<\/c>/, cells],
+  );
+  const [sheet] = await readSheets(book, 'xlsx');
   expect(sheet?.rows[0]?.map((cell) => cell?.struckOut)).toEqual([false, false, true]);
 });
 
@@ -174,9 +174,8 @@ test.each([
     'ods',
     async () => {
       const book = write(utils.book_new({ '!ref': 'A1' }, 'Sheet1'), { type: 'array', bookType: 'ods' });
-      const parts = await partsOf(new Uint8Array(book));
-      parts['META-INF/manifest.xml'] = new TextEncoder().encode('<manifest:manifest><manifest:encryption-data/>');
-      return new Uint8Array(packageOf(parts));
+      const manifest = '<manifest:manifest><manifest:encryption-data/>';
+      return edited(new Uint8Array(book), ['META-INF/manifest.xml', /.*/s, manifest]);
     },
   ],
 ])('%s is protected, not damaged', async (_, extension, file) => {

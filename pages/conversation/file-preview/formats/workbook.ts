@@ -1,7 +1,7 @@
 import { type CellObject, type Range, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { decodeText } from '@velmor/shared/text-encoding';
-import { uncompressedPackage } from './office-package.ts';
+import { OfficePackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
 import { withSigns } from './run-signs.ts';
 import { isZip } from './zip-archive.ts';
@@ -101,14 +101,12 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: stri
 
 async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string, complete: boolean): Promise<WorkBook> {
   const isCompoundFile = bytes[0] === 0xd0 && bytes[1] === 0xcf;
-  if (isZip(bytes))
-    return read(
-      await uncompressedPackage(bytes, {
-        'xl/styles.xml': (xml) => withFormats(withStruckFills(xml)),
-        'xl/sharedStrings.xml': withRunSigns,
-      }),
-      { ...OPTIONS, dateNF: SHORT_DATE },
-    );
+  if (isZip(bytes)) {
+    const book = await OfficePackage.open(bytes);
+    book.changeText('xl/styles.xml', (xml) => withFormats(withStruckFills(xml)));
+    book.changeText('xl/sharedStrings.xml', withRunSigns);
+    return read(book.pack(), { ...OPTIONS, dateNF: SHORT_DATE });
+  }
   // A protected workbook of the newer formats is wrapped in a compound file.
   if (isCompoundFile && /^xls.$/.test(extension)) throw new PreviewFailure('protected');
   if (isCompoundFile) return read(bytes, { ...OPTIONS, dateNF: SHORT_DATE });

@@ -2,10 +2,10 @@ import { memo, useEffect, useState } from 'react';
 import { cn } from '../../../shell/base/class-names.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { copyEmptyCells } from '../../markdown/copy-as-source.ts';
-import { hasOmittedDrawings } from '../formats/office-package.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import type { Sheet } from '../formats/workbook.ts';
 import type { WorkbookReply } from '../formats/workbook-worker.ts';
+import { isZip, ZipArchive } from '../formats/zip-archive.ts';
 import { GrowingList } from '../parts/growing-list.tsx';
 import { PreviewNotice } from '../parts/preview-notice.tsx';
 import type { PreviewSource } from '../preview-source.ts';
@@ -13,6 +13,8 @@ import type { PreviewSource } from '../preview-source.ts';
 const ROWS_PER_STEP = 100;
 /** An export may have hundreds of megabytes, and its first rows are enough. */
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
+/** The preview leaves these out. */
+const DRAWINGS = /^xl\/(?:charts|diagrams|media)\/[^/]+$/;
 const CELL = 'h-7 border-line border-r border-b px-2.5 py-1';
 const HEADING = `${CELL} sticky bg-surface-2 font-normal text-cap text-ink-3 select-none`;
 
@@ -23,7 +25,7 @@ export async function read(source: PreviewSource) {
     ? await source.head(MAX_TEXT_BYTES)
     : { bytes: await source.bytes(), complete: true };
   source.signal.throwIfAborted();
-  const lacksDrawings = hasOmittedDrawings(bytes);
+  const lacksDrawings = isZip(bytes) && new ZipArchive(bytes).entries.some(({ name }) => DRAWINGS.test(name));
   const worker = new Worker(new URL('../formats/workbook-worker.ts', import.meta.url), { type: 'module' });
   const { data } = await new Promise<MessageEvent<WorkbookReply>>((resolve, reject) => {
     source.signal.addEventListener('abort', () => reject(source.signal.reason));
