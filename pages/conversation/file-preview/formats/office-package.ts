@@ -4,11 +4,12 @@ import { PreviewFailure } from './preview-failure.ts';
 import { ZipArchive } from './zip-archive.ts';
 
 /**
- * The parts of an office file. A part is parsed when it is first asked for, and everybody gets the same document. `pack`
- * writes each of these documents once, with all changes.
+ * The parts of an office file. Each XML part is parsed when it is first asked for, and all steps get the same document.
+ * `pack` writes every edited one once.
  */
 export class OfficePackage {
   private readonly documents = new Map<string, Document>();
+  private readonly edited = new Map<string, Document>();
 
   private constructor(private readonly parts: Record<string, Uint8Array>) {}
 
@@ -29,26 +30,30 @@ export class OfficePackage {
     return Object.keys(this.parts).filter((name) => pattern.test(name));
   }
 
-  /** An optional part. */
-  find(name: string): Document | undefined {
-    return this.has(name) ? this.get(name) : undefined;
+  /** A part that may be missing. Changes to it are lost unless it is edited, too. */
+  read(name: string): Document | undefined {
+    const part = this.parts[name];
+    if (part && !this.documents.has(name)) {
+      this.documents.set(name, new DOMParser().parseFromString(decodeText(part), 'application/xml'));
+    }
+    return this.documents.get(name);
   }
 
-  get(name: string): Document {
-    const part = this.parts[name];
-    if (!part) throw new Error(`The file lacks "${name}"`);
-    const document = this.documents.get(name) ?? new DOMParser().parseFromString(decodeText(part), 'application/xml');
-    this.documents.set(name, document);
+  /** A part to change. Throws if it is missing. */
+  edit(name: string): Document {
+    const document = this.read(name);
+    if (!document) throw new Error(`The file lacks "${name}"`);
+    this.edited.set(name, document);
     return document;
   }
 
-  all(pattern: RegExp): Document[] {
-    return this.names(pattern).map((name) => this.get(name));
+  editAll(pattern: RegExp): Document[] {
+    return this.names(pattern).map((name) => this.edit(name));
   }
 
   /** The name of the part to which another one has a relationship; "" if there is none. */
   targetOf(name: string, relationship: string): string {
-    const relationships = this.find(name.replace(/[^/]+$/, '_rels/$&.rels'));
+    const relationships = this.read(name.replace(/[^/]+$/, '_rels/$&.rels'));
     const target = relationships?.querySelector(relationship)?.getAttribute('Target');
     return target ? new URL(target, `file:///${name}`).pathname.slice(1) : '';
   }
@@ -61,7 +66,7 @@ export class OfficePackage {
 
   /** Without compression, so that a library cannot be made to unpack gigabytes. */
   pack(): Uint8Array<ArrayBuffer> {
-    for (const [name, document] of this.documents) {
+    for (const [name, document] of this.edited) {
       this.parts[name] = new TextEncoder().encode(new XMLSerializer().serializeToString(document));
     }
     return zipSync(this.parts, { level: 0 });

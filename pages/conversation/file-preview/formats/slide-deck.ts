@@ -58,15 +58,15 @@ export interface SlideDeck {
 export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideDeck> {
   const deck = await OfficePackage.open(file);
   completePackage(deck);
-  for (const chart of deck.all(CHARTS)) completeChart(chart);
-  for (const tableStyles of deck.all(/^ppt\/tableStyles\.xml$/)) fillCells(tableStyles);
+  for (const chart of deck.editAll(CHARTS)) completeChart(chart);
+  for (const tableStyles of deck.editAll(/^ppt\/tableStyles\.xml$/)) fillCells(tableStyles);
   for (const name of deck.names(LAYOUTS)) completeLayout(deck, name);
-  const slidePaths = [...deck.get(PRESENTATION).querySelectorAll('presentation > sldIdLst > sldId')].map((slide) =>
+  const slidePaths = [...deck.edit(PRESENTATION).querySelectorAll('presentation > sldIdLst > sldId')].map((slide) =>
     deck.targetOf(PRESENTATION, `[Id="${slide.getAttribute('r:id')}"]`),
   );
   for (const path of slidePaths) if (deck.has(path)) completeSlide(deck, path);
-  for (const drawn of deck.all(DRAWN_PARTS)) {
-    drawSimilarShapes(drawn);
+  for (const drawn of deck.editAll(DRAWN_PARTS)) {
+    replaceUnknownShapes(drawn);
     removeMissingPictures(drawn);
     placeGroupedShapes(drawn);
   }
@@ -75,11 +75,11 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
 
 function completePackage(deck: OfficePackage): void {
   // Some generators list parts that they never write, and the library fails at the first of them.
-  for (const listed of deck.get('[Content_Types].xml').querySelectorAll('Override')) {
+  for (const listed of deck.edit('[Content_Types].xml').querySelectorAll('Override')) {
     if (!deck.has(listed.getAttribute('PartName')?.slice(1) ?? '')) listed.remove();
   }
   // LibreOffice leaves this optional element out, and the library then drops the shapes of the master slide.
-  const presentation = deck.get(PRESENTATION).documentElement;
+  const presentation = deck.edit(PRESENTATION).documentElement;
   if (!childOf(presentation, 'defaultTextStyle')) presentation.append(createLike(presentation, 'defaultTextStyle'));
 }
 
@@ -93,8 +93,8 @@ function fillCells(tableStyles: Document): void {
 }
 
 function completeLayout(deck: OfficePackage, name: string): void {
-  const layout = deck.get(name);
-  const master = deck.find(deck.targetOf(name, MASTER));
+  const layout = deck.edit(name);
+  const master = deck.read(deck.targetOf(name, MASTER));
   if (!master) return;
   const styles = master.querySelector('txStyles > bodyStyle');
   const properties = master.querySelector('sp:has(ph[type="body"]) > txBody > bodyPr');
@@ -126,7 +126,7 @@ function writeTextStyle(body: Element, styles: Element, anchor: string): void {
 }
 
 function completeSlide(deck: OfficePackage, path: string): void {
-  const slide = deck.get(path);
+  const slide = deck.edit(path);
   // The library draws neither version of such a shape. A text with formulas is one.
   chooseVersions(slide);
   completeTexts(slide);
@@ -162,11 +162,11 @@ function writeSigns(properties: Element): void {
  * page numbers into the corner, and fails at a placeholder that the layout lacks.
  */
 function completePlaceholders(deck: OfficePackage, path: string): void {
-  const slide = deck.get(path);
+  const slide = deck.edit(path);
   const layout = deck.targetOf(path, LAYOUT);
   const master = deck.targetOf(layout, MASTER);
   const [own = [], inherited = []] = [layout, master].map((name) => [
-    ...(deck.find(name)?.querySelectorAll('sp:has(ph)') ?? []),
+    ...(deck.read(name)?.querySelectorAll('sp:has(ph)') ?? []),
   ]);
   for (const placeholder of slide.querySelectorAll('ph[type]')) takeTypeOfLayout(placeholder, own);
   for (const properties of slide.querySelectorAll(':is(pic, sp):has(ph) > spPr:not(:has(xfrm))')) {
@@ -203,7 +203,7 @@ function placeOf(placeholder: Element | null | undefined, layout: Element[], mas
 
 /** The place of a shape that has none anywhere, so that its content can still be seen. */
 function wholeSlide(deck: OfficePackage): Element {
-  const size = deck.get(PRESENTATION).querySelector('presentation > sldSz');
+  const size = deck.read(PRESENTATION)?.querySelector('presentation > sldSz');
   const [width, height] = ['cx', 'cy'].map((length) => Number(size?.getAttribute(length)));
   return elementFrom(`<a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`);
 }
@@ -218,8 +218,8 @@ function pictureIn(shapeProperties: Element): Element {
   return picture;
 }
 
-/** Also bullets: the library draws a large square for a dash or an asterisk. */
-function drawSimilarShapes(drawn: Document): void {
+/** Replaces outlines and bullets that the library does not know. */
+function replaceUnknownShapes(drawn: Document): void {
   for (const bullet of drawn.querySelectorAll('buChar')) {
     if (SMALL_BULLET.test(bullet.getAttribute('char') ?? '')) bullet.setAttribute('char', '•');
   }

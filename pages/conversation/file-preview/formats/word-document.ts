@@ -20,6 +20,8 @@ const BORDERS = ['top', 'left', 'bottom', 'right'].map((side) => `<w:${side} w:v
 const TEXT_BOX = `<w:tbl><w:tr><w:tc><w:tcPr><w:tcBorders>${BORDERS.join('')}</w:tcBorders>
   <w:tcMar><w:left w:w="108"/><w:right w:w="108"/></w:tcMar></w:tcPr></w:tc></w:tr></w:tbl>`;
 
+const BODY = 'word/document.xml';
+const NUMBERING = 'word/numbering.xml';
 const TEXTS = /^word\/(?:document|(?:header|footer|footnotes|endnotes)\d*)\.xml$/;
 const OMITTED_PARTS = /^word\/(?:charts|diagrams)\/[^/]+$/;
 
@@ -36,7 +38,7 @@ export interface WordDocument {
 export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<WordDocument> {
   const office = await OfficePackage.open(file);
   let lacksDrawings = office.names(OMITTED_PARTS).length > 0;
-  for (const text of office.all(TEXTS)) {
+  for (const text of office.editAll(TEXTS)) {
     chooseVersions(text);
     removeMissingPictures(text);
     nameMovesAsChanges(text);
@@ -45,13 +47,12 @@ export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<Wo
     unwrapTexts(text);
     writeLeftOutTexts(text);
   }
-  const body = office.find('word/document.xml');
-  if (body) {
+  if (office.has(BODY)) {
+    const body = office.edit(BODY);
     drawObjects(body);
     rewriteFormulas(body);
     markFootnotes(body);
-    const numbering = office.find('word/numbering.xml');
-    if (numbering) markNumbers(body, numbering, office.find('word/styles.xml'));
+    if (office.has(NUMBERING)) markNumbers(body, office.edit(NUMBERING), office.read('word/styles.xml'));
     completeSections(body);
   }
   return { bytes: office.pack(), lacksDrawings };

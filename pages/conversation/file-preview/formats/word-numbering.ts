@@ -25,6 +25,9 @@ interface List {
   levels: Level[];
 }
 
+/** By their ids. */
+type Styles = Map<string | undefined, Element>;
+
 /** Where a paragraph's number may be stated: in its own properties, or in a style. */
 interface Source {
   numbering: Element | undefined;
@@ -33,22 +36,23 @@ interface Source {
 
 /** Counts the numbered paragraphs, and marks them and some levels for `writeNumbers`. */
 export function markNumbers(body: Document, numbering: Document, styles: Document | undefined): void {
-  const lists = listsOf(numbering, styles);
-  const styleById = new Map(
+  const styleById: Styles = new Map(
     childrenOf(styles?.documentElement, 'style').map((each) => [attributeOf(each, 'styleId'), each]),
   );
+  const lists = listsOf(numbering, styleById);
   const countsOf = new Map<string, (number | undefined)[]>();
   const begunLevels = new Set<string>();
   for (const paragraph of body.querySelectorAll('p')) {
     const properties = childOf(paragraph, 'pPr');
     if (!properties) continue;
     const sources = [
-      { numbering: childOf(properties, 'numPr') },
+      { numbering: numberingOf(paragraph) },
       ...styleSources(settingOf(properties, 'pStyle'), styleById),
     ];
-    const list = lists.get(firstOf(sources, (source) => settingOf(source.numbering, 'numId')) ?? '');
+    const [listId = ''] = sources.flatMap((source) => settingOf(source.numbering, 'numId') ?? []);
+    const list = lists.get(listId);
     if (!list) continue;
-    const level = firstOf(sources, (source) => levelOf(source, list)) ?? 0;
+    const [level = 0] = sources.flatMap((source) => levelOf(source, list) ?? []);
     const counts = countsOf.get(list.definition) ?? [];
     countsOf.set(list.definition, counts);
     const listLevel = `${list.id} ${level}`;
@@ -56,9 +60,8 @@ export function markNumbers(body: Document, numbering: Document, styles: Documen
     begunLevels.add(listLevel);
     mark(properties, list.id, counts.slice(0, level + 1));
   }
-  for (const setting of numbering.querySelectorAll('lvl > isLgl')) {
-    const text = childOf(setting.parentElement ?? undefined, 'lvlText');
-    text?.setAttribute('w:val', `${text.getAttribute('w:val')}${DIGITS_ONLY}`);
+  for (const text of numbering.querySelectorAll('lvl:has(> isLgl) > lvlText')) {
+    text.setAttribute('w:val', `${attributeOf(text, 'val')}${DIGITS_ONLY}`);
   }
 }
 
@@ -88,25 +91,22 @@ function withOwnFormats(styles: string): string {
   );
 }
 
-function listsOf(numbering: Document, styles: Document | undefined): Map<string, List> {
+function listsOf(numbering: Document, styleById: Styles): Map<string, List> {
   const root = numbering.documentElement;
   const definitions = new Map(
     childrenOf(root, 'abstractNum').map((each) => [attributeOf(each, 'abstractNumId'), each]),
   );
   const lists = new Map<string, List>();
-  const linked = new Map<string, string>();
   for (const element of childrenOf(root, 'num')) {
     const id = attributeOf(element, 'numId') ?? '';
     const definition = settingOf(element, 'abstractNumId') ?? '';
     const levels = Array.from({ length: 9 }, (_, level) => readLevel(level, element, definitions.get(definition)));
     lists.set(id, { id, definition, levels });
-    const style = settingOf(definitions.get(definition), 'numStyleLink');
-    if (style) linked.set(id, style);
   }
-  // The definition of such a list is the one that a style names.
-  for (const [id, styleId] of linked) {
-    const style = childrenOf(styles?.documentElement, 'style').find((each) => attributeOf(each, 'styleId') === styleId);
-    const target = lists.get(settingOf(childOf(childOf(style, 'pPr'), 'numPr'), 'numId') ?? '');
+  // The definition of a list can be the one that a style names.
+  for (const [id, { definition }] of lists) {
+    const style = styleById.get(settingOf(definitions.get(definition), 'numStyleLink') ?? '');
+    const target = lists.get(settingOf(numberingOf(style), 'numId') ?? '');
     if (target) lists.set(id, target);
   }
   return lists;
@@ -127,11 +127,11 @@ function readLevel(level: number, list: Element, definition: Element | undefined
 }
 
 /** The style with those that it is based on. */
-function styleSources(id: string | undefined, styleById: Map<string | undefined, Element>): Source[] {
+function styleSources(id: string | undefined, styleById: Styles): Source[] {
   const sources: Source[] = [];
   for (let next = id; next && sources.every(({ style }) => style !== next); ) {
     const style = styleById.get(next);
-    sources.push({ numbering: childOf(childOf(style, 'pPr'), 'numPr'), style: next });
+    sources.push({ numbering: numberingOf(style), style: next });
     next = settingOf(style, 'basedOn');
   }
   return sources;
@@ -160,12 +160,8 @@ function mark(properties: Element, list: string, counts: (number | undefined)[])
   properties.after(createLike(properties, 'bookmarkStart', { name: [MARK, list, ...counts].join(' ') }));
 }
 
-function firstOf<T, R>(items: readonly T[], read: (item: T) => R | undefined): R | undefined {
-  for (const item of items) {
-    const result = read(item);
-    if (result !== undefined) return result;
-  }
-  return undefined;
+function numberingOf(element: Element | undefined): Element | undefined {
+  return childOf(childOf(element, 'pPr'), 'numPr');
 }
 
 function numberOf(element: Element | undefined, name: string): number | undefined {
