@@ -489,13 +489,21 @@ test.each([
     `&#79;ld<table><tr><td>a < b & c &mdash;<td>d</table><P NOWRAP><b><i>e</b></i><BR/>f`,
   ],
 ])('only the edited text changes in a page with %s', async (_, page) => {
-  const content = page.replace('&#79;ld', '<ul>\n<li>One\n<li id="edited">&#79;ld &copy;&#13; A &amp; B\r\n</ul>');
+  const content = page.replace(
+    '&#79;ld',
+    '<ul>\n<li>One\n<li id="edited">&#79;ld &copy;&#13; <?php echo 1 ?> {% if 2 > 1 %}yes{% endif %} A &amp; B\r\n</ul>',
+  );
   const { ask, pick, press, type, undo, saved } = await editing(content);
   await pick('#edited');
   await press('Home', 'Home', 36);
   await type('New ');
-  expect([(await ask('AutoSaveHtml')).msg, saved()]).toEqual(['ok', content.replace('&#79;ld', 'New &#79;ld')]);
-  await undo();
+  const edited = content.replace('&#79;ld', 'New &#79;ld');
+  expect([(await ask('AutoSaveHtml')).msg, saved()]).toEqual(['ok', edited]);
+  await press('End', 'End', 35);
+  await type(' C');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(edited.replace('A &amp; B', 'A &amp; B C'));
+  for (const _ of 'NC') await undo();
   await ask('AutoSaveHtml');
   expect(saved()).toBe(content);
 });

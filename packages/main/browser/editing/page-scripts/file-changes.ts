@@ -68,25 +68,37 @@ function* changesIn({ copies, blocks }: EditedFile): Generator<FileChange> {
     }
 
     const [old, now] = [piecesOf(before), piecesOf(after)];
-    const count = old.length;
     if (blocks.has(after)) {
       const [first, last] = [old[0], old.at(-1)];
       if (isSpace(first) && !isSpace(now[0])) now.unshift(first);
       if (isSpace(last) && !isSpace(now.at(-1))) now.push(last);
     }
-    const added = now.length - count;
-    if (added === 0) {
-      for (let from = 0; from < count; from += 1) {
-        const to = from + 1;
-        if (!isSame(old[from], now[from])) yield { element, count, from, to, html: htmlOf(after, now.slice(from, to)) };
+    for (const { from, to, replacement } of differences(old, now, isSame))
+      yield { element, count: old.length, from, to, html: htmlOf(after, replacement) };
+  }
+}
+
+/** What stays between two changes may be an instruction for the server, which would not survive being written anew. */
+function* differences(old: Piece[], now: Piece[], isSame: (one?: Piece, other?: Piece) => boolean) {
+  /** The nearest place where both have the same word or element, or their ends. */
+  const nextCommon = (from: number, start: number): [number, number] => {
+    const rest = old.length - from + now.length - start;
+    for (let distance = 0; distance < rest; distance += 1) {
+      // Neither goes beyond its end: with a long text, most of these steps would be for nothing.
+      const last = Math.min(old.length - 1, from + distance);
+      for (let to = Math.max(from, from + distance - (now.length - 1 - start)); to <= last; to += 1) {
+        const end = start + distance - (to - from);
+        if (isSame(old[to], now[end]) && !isSpace(old[to])) return [to, end];
       }
-      continue;
     }
-    let from = 0;
-    while (isSame(old[from], now[from])) from += 1;
-    let to = count;
-    while (to > from && to + added > from && isSame(old[to - 1], now[to + added - 1])) to -= 1;
-    yield { element, count, from, to, html: htmlOf(after, now.slice(from, to + added)) };
+    return [old.length, now.length];
+  };
+  for (let [from, start] = [0, 0]; from < old.length || start < now.length; ) {
+    const common = nextCommon(from, start);
+    let [to, end] = common;
+    while (to > from && end > start && isSame(old[to - 1], now[end - 1])) [to, end] = [to - 1, end - 1];
+    if (to > from || end > start) yield { from, to, replacement: now.slice(start, end) };
+    [from, start] = [common[0] + 1, common[1] + 1];
   }
 }
 
