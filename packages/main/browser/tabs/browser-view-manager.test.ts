@@ -169,7 +169,7 @@ test('the window gets no more than the beginning of a very long address, which a
   view.destroy();
   const next = testView();
   manager.registerSurfaceWebContents(tabId, next);
-  expect(next.loadUrl).toHaveBeenCalledWith(url);
+  expect(next.loadUrl.mock.lastCall?.[0]).toBe(url);
 });
 
 test("the end of a task also ends the work in the session's earlier tabs, except those that the agent still holds", async () => {
@@ -286,7 +286,7 @@ test('the first live page gets a tab and loads its address, and another one may 
   const [first, second] = [testView(), testView()];
   const register = (page: typeof first) => manager.registerSurfaceWebContents(tabId, page);
   expect([register(first), register(first), register(second)]).toEqual([true, true, false]);
-  expect(first.loadUrl.mock.calls).toEqual([['https://example.test/']]);
+  expect(first.loadUrl.mock.calls.map(([url]) => url)).toEqual(['https://example.test/']);
   first.tell('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '' });
   manager.markAgentTabActive(tabId);
   first.destroy();
@@ -301,7 +301,7 @@ test('the log has the addresses of pages without names, passwords, queries and f
   page.loadUrl.mockImplementation(async (url) => Promise.reject(new Error(`ERR_FAILED (-2) loading '${url}'`)));
   manager.registerSurfaceWebContents(await create({ url: address }), page);
   await manager.loadURL(address);
-  expect(page.loadUrl.mock.calls).toEqual([[address], [address]]);
+  expect(page.loadUrl.mock.calls.map(([url]) => url)).toEqual([address, address]);
   expect(log.text.match(/http:[^ ')]*[^ ':)]/g)).toEqual(Array(4).fill('http://example.test/signed-in'));
   expect(log.text).not.toContain('secret');
 });

@@ -13,7 +13,7 @@ import { BrowserAutomationError, runtimeReleasedError, tabClosedError } from '..
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
 import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
-import { loggedAddress, loggedLoadFailure } from './logged-address.ts';
+import { loggedAddress } from './logged-address.ts';
 import type { UserQuestions } from './page-questions.ts';
 import { finishedWorkTabs, MAX_TABS, type OpenTabs, tabToEvict, tabToReplace } from './tab-limit.ts';
 import { TabPages } from './tab-pages.ts';
@@ -62,9 +62,6 @@ interface NewTab {
 export class BrowserViewManager {
   readonly runtimeId: string;
   private readonly surface: TabSurface;
-  private readonly coordinator: BrowserAutomationCoordinator;
-  private readonly views: ViewManagerNeeds['views'];
-  private readonly isRunning: ViewManagerNeeds['isRunning'];
   private readonly log: Logger;
   private readonly pages: TabPages;
   private workspaceId: string | null = null;
@@ -75,13 +72,13 @@ export class BrowserViewManager {
   private readonly tabs = new Map<string, BrowserTabRecord>();
   private state = initialState();
 
-  constructor({ runtimeId, directory }: RuntimeIdentity, needs: ViewManagerNeeds) {
+  constructor(
+    { runtimeId, directory }: RuntimeIdentity,
+    private readonly needs: ViewManagerNeeds,
+  ) {
     const { surface, coordinator, questions, log } = needs;
     this.runtimeId = runtimeId;
     this.surface = surface;
-    this.coordinator = coordinator;
-    this.views = needs.views;
-    this.isRunning = needs.isRunning;
     this.log = log;
     this.pages = new TabPages({
       runtimeId,
@@ -124,7 +121,8 @@ export class BrowserViewManager {
     if (!this.makeRoom(isAiTab, sessionId)) return null;
 
     const tab = new BrowserTabRecord(sessionId, url, isAiTab, presentation);
-    Object.assign(tab, { opener: options.opener, windowName: options.windowName });
+    tab.opener = options.opener;
+    tab.windowName = options.windowName ?? '';
     const page = this.surface.createTab(tab.id, { initialUrl: url, dark: this.darkTheme }).webContents;
     this.tabs.set(tab.id, tab);
     if (page) this.pages.adopt(tab, page);
@@ -133,7 +131,7 @@ export class BrowserViewManager {
       this.state.aiCurrentTabId = tab.id;
       this.state.aiCurrentTabBySession.set(this.sessionKey(sessionId), tab.id);
     }
-    if (page) await this.loadFirstAddress(tab, page, url);
+    if (page) await this.pages.fill(tab, page);
     // Announced after its "tab-closed", a tab that was closed during the load would stay in the pages' lists.
     if (!this.tabs.has(tab.id)) return null;
 
@@ -150,7 +148,7 @@ export class BrowserViewManager {
     if (!tab) return false;
     const { state } = this;
     this.markAgentTabDone(tabId);
-    this.coordinator.releaseTab(this.runtimeId, tabId, tabClosedError(tabId));
+    this.needs.coordinator.releaseTab(this.runtimeId, tabId, tabClosedError(tabId));
     const closed = this.discard(tab);
     for (const bySession of [state.activeTabBySession, state.aiCurrentTabBySession]) {
       for (const [key, id] of bySession) if (id === tabId) bySession.delete(key);
@@ -182,7 +180,7 @@ export class BrowserViewManager {
       this.send(tab, 'tab-closed', this.discard(tab));
     }
     this.state = initialState();
-    this.coordinator.releaseRuntime(this.runtimeId, runtimeReleasedError(this.runtimeId));
+    this.needs.coordinator.releaseRuntime(this.runtimeId, runtimeReleasedError(this.runtimeId));
     this.log.info('[BrowserViewManager] All tabs destroyed');
   }
 
@@ -298,7 +296,7 @@ export class BrowserViewManager {
     for (const tab of this.records()) {
       if (tab.presentation !== 'panel' || !tab.agentControlled || !this.isFinished(tab)) continue;
       // The page of a sub-agent may still be used by the session that has started it.
-      if (tab.sessionId === null || !this.isRunning(tab.sessionId)) this.endWork(tab);
+      if (tab.sessionId === null || !this.needs.isRunning(tab.sessionId)) this.endWork(tab);
     }
   }
 
@@ -509,7 +507,7 @@ export class BrowserViewManager {
   async waitForTabWebContents(tabId: string, timeoutMs = PAGE_WAIT_MS): Promise<PageView | null> {
     let deadline = Date.now() + timeoutMs;
     while (this.tabs.has(tabId) && !this.getTabWebContents(tabId)) {
-      if (this.views.isOpening()) deadline = Date.now() + timeoutMs;
+      if (this.needs.views.isOpening()) deadline = Date.now() + timeoutMs;
       else if (Date.now() >= deadline) break;
       await sleep(PAGE_POLL_MS);
     }
@@ -567,29 +565,18 @@ export class BrowserViewManager {
 
   /** The pages report the end of a task only for the session that the user has open. */
   private readonly isFinished = (tab: BrowserTabRecord): boolean =>
-    tab.isAiTab && (tab.aiTaskDone || (tab.openedBy !== null && !this.isRunning(tab.openedBy)));
+    tab.isAiTab && (tab.aiTaskDone || (tab.openedBy !== null && !this.needs.isRunning(tab.openedBy)));
 
   /** Also ends a handle that has expired, which could be used again. */
   private endWork({ id }: BrowserTabRecord): void {
     this.markAgentTabDone(id);
-    this.coordinator.releaseTab(this.runtimeId, id, tabClosedError(id));
+    this.needs.coordinator.releaseTab(this.runtimeId, id, tabClosedError(id));
   }
 
   private endControl(tab: BrowserTabRecord): void {
     if (!tab.agentControlled) return;
     tab.agentControlled = false;
     this.send(tab, 'agent-control-ended', { presentation: tab.presentation });
-  }
-
-  private async loadFirstAddress(tab: BrowserTabRecord, page: PageView, url: string): Promise<void> {
-    await this.pages.prepare(tab, page);
-    if (url === BLANK_URL) return;
-    // The empty document has replaced the address. Set it again, so that a reload works if the page fails to load.
-    tab.url = url;
-    await this.pages.loadFirst(tab, page).catch((error: unknown) => {
-      tab.firstError = error;
-      this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${loggedLoadFailure(error, url)}`);
-    });
   }
 
   private discard(tab: BrowserTabRecord): { wasActive: boolean; wasAiCurrent: boolean } {

@@ -79,31 +79,24 @@ export class TabPages {
     // A local page that the element has loaded itself was not restricted to the workspace.
     const mustLoad = page.url === BLANK_URL || (tab.confined && isFileUrl(page.url));
     if (tab.url !== BLANK_URL && mustLoad) {
-      const { url } = tab;
-      const loading = this.loadFirst(tab, page).catch((error: unknown) => {
-        tab.firstError = error;
-        const reason = loggedLoadFailure(error, url);
-        log.warn(`[BrowserViewManager] initial webview load failed tab=${tab.id}: ${reason}`);
-      });
+      const loading = this.loadFirst(tab, page, `initial webview load failed tab=${tab.id}`);
       tab.firstDocument = waitForDomReady(page, loading);
     }
     log.info(`[BrowserViewManager] Surface WebContents registered tab=${tab.id} webContentsId=${page.id}`);
     return true;
   }
 
-  /** Loads the tab's first address, as the page would that has asked for the tab. */
-  loadFirst(tab: BrowserTabRecord, page: PageView): Promise<void> {
-    const { url, opener } = tab;
-    tab.opener = undefined;
-    return opener ? page.loadUrl(url, opener) : page.loadUrl(url);
-  }
-
-  /** A new view of the host shows an empty document first. */
-  async prepare(tab: BrowserTabRecord, page: PageView): Promise<void> {
+  /** Fills a new view of the host, which shows an empty document first. */
+  async fill(tab: BrowserTabRecord, page: PageView): Promise<void> {
+    const { url } = tab;
     const loading = page.loadUrl(BLANK_URL).catch((error: unknown) => {
       this.needs.log.warn(`[BrowserViewManager] waitForDomReady(tab=${tab.id}) failed: ${messageOf(error)}`);
     });
     await waitForDomReady(page, loading);
+    if (url === BLANK_URL) return;
+    // The empty document has replaced the address. Set it again, so that a reload works if the page fails to load.
+    tab.url = url;
+    await this.loadFirst(tab, page, `loadURL(tab=${tab.id}) failed`);
   }
 
   reload(tab: BrowserTabRecord): void {
@@ -149,6 +142,16 @@ export class TabPages {
       }
     }
     return tab.page;
+  }
+
+  /** Loads the tab's first address, as the page would that has asked for the tab. Never fails. */
+  private async loadFirst(tab: BrowserTabRecord, page: PageView, failure: string): Promise<void> {
+    const { url, opener } = tab;
+    tab.opener = undefined;
+    await page.loadUrl(url, opener).catch((error: unknown) => {
+      tab.firstError = error;
+      this.needs.log.warn(`[BrowserViewManager] ${failure}: ${loggedLoadFailure(error, url)}`);
+    });
   }
 
   private lose(tab: BrowserTabRecord, page: PageView, how: string): void {
