@@ -30,7 +30,10 @@ export interface EditRequest {
   tab: BrowserTabRecord;
 }
 
-interface OpenSession extends EditSession, Pick<EditRequest, 'workspacePath' | 'webContents' | 'tab'> {}
+interface OpenSession extends EditSession {
+  /** The first one. */
+  request: EditRequest;
+}
 
 /** Edits workspace pages in their tabs. The edited file is read in the page, and a session only stores its path. */
 export class EditModeController {
@@ -48,7 +51,7 @@ export class EditModeController {
 
   endSession(key: string): void {
     const session = this.sessions.get(key);
-    if (session) session.tab.isEdited = false;
+    if (session) session.request.tab.isEdited = false;
     this.sessions.delete(key);
   }
 
@@ -59,27 +62,24 @@ export class EditModeController {
   async saveLastEdits(onlyKey?: string): Promise<void> {
     const edited = [...this.sessions].filter(([key]) => onlyKey === undefined || key === onlyKey);
     if (edited.length === 0) return;
-    const saves = edited.map(([key, { workspacePath, webContents, tab }]) =>
-      this.save({ key, workspacePath, webContents, tab, url: webContents.url }, false),
-    );
+    const saves = edited.map(([, { request }]) => this.save({ ...request, url: request.webContents.url }, false));
     await Promise.race([Promise.allSettled(saves), pause(LAST_SAVE_LIMIT_MS, undefined, { ref: false })]);
   }
 
   /** Waits for the user's next click. The first pick of a tab opens its session. */
   async pickElement({ hint, ...request }: EditRequest & { hint: string }): Promise<EditElementSelection | null> {
-    const { webContents } = request;
-    const { answer } = await this.inTurn(request.key, async () => {
+    const { key, webContents } = request;
+    const { answer } = await this.inTurn(key, async () => {
       const eligibility = await this.eligibility(request.url, request.workspacePath);
       if (!eligibility.editable) throw new Error('Only workspace HTML files can be edited');
-      if (!this.hasSession(request.key)) {
-        const { workspacePath, tab } = request;
-        const session = await openSession(eligibility.filePath, webContents);
-        this.sessions.set(request.key, { ...session, workspacePath, webContents, tab });
-        tab.isEdited = true;
-        webContents.on('destroyed', () => this.endSession(request.key));
+      let session = this.sessions.get(key);
+      if (!session) {
+        session = { ...(await openSession(eligibility.filePath, webContents)), request };
+        this.sessions.set(key, session);
+        request.tab.isEdited = true;
+        webContents.on('destroyed', () => this.endSession(key));
       }
-      const session = this.sessions.get(request.key);
-      if (session) await giveFile(session, webContents);
+      await giveFile(session, webContents);
       // Wrapped, so that the turn ends before the user has clicked.
       return { answer: callPicker(webContents, 'pick', hint) };
     });
