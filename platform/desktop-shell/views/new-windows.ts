@@ -65,11 +65,15 @@ export class NewWindows {
     // The browser has allowed this file to a local page, which has no cookies.
     if (/^file:/i.test(url)) return navigation.load(url);
     const gate = gates.get(target.id) ?? (() => true);
-    const bypass = (bypass: boolean) => target.session.send('Network.setBypassServiceWorker', { bypass });
+    const bypassWorkers = (bypass: boolean) => target.session.send('Network.setBypassServiceWorker', { bypass });
     gates.set(target.id, () => 'empty');
-    await bypass(true);
-    await navigation.load(opener.address).finally(() => gates.set(target.id, gate));
-    await bypass(false);
+    try {
+      await bypassWorkers(true);
+      await navigation.load(opener.address);
+    } finally {
+      gates.set(target.id, gate);
+      await bypassWorkers(false);
+    }
     await frames.scriptOf(target.id)(`leadTo(${JSON.stringify({ url, ...opener })})`);
   }
 
@@ -109,13 +113,11 @@ export class NewWindows {
     const isLate = isEmpty && presses !== screen.presses;
     const request = { url, hasReferrer: 'Referer' in headers, enctype: headers['Content-Type']?.split(';')[0] };
     const opener = { ...NOWHERE, ...(found as Partial<WindowOpener> | undefined), ...request };
+    const keepsPage = isLate || asksToStay;
+    const inFront = !isLate && navigation.isBeingUsed();
     const hasFiles = postDataEntries.some(({ bytes }) => bytes === undefined);
     // The files are known to the frame alone.
-    if (
-      !hasFiles &&
-      !mayLead({ url, name, keepsPage: isLate || asksToStay, inFront: !isLate && navigation.isBeingUsed(), opener })
-    )
-      return;
+    if (!hasFiles && !mayLead({ url, name, keepsPage, inFront, opener })) return;
     const hasLed = found !== undefined && (await script(`leadTo(${JSON.stringify(request)})`));
     if (hasLed === false) await this.load(url, { ...opener, ...NOWHERE });
   }
