@@ -34,6 +34,11 @@ export class PageTarget {
     );
   }
 
+  /** Calls the listener for each new document of the page itself, and not of its frames. */
+  onDocument(listener: (document: Protocol.Page.Frame) => void): void {
+    this.session.on('Page.frameNavigated', ({ frame }) => frame.id === this.id && listener(frame));
+  }
+
   /** For commands about the history, which the browser refuses in the moment between two documents. */
   async sendBetweenDocuments<Name extends CommandName>(
     method: Name,

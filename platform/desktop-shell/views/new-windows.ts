@@ -48,7 +48,7 @@ export class NewWindows {
     const { target, frames } = needs;
     const { browser } = target.client;
     frames.on('window-wanted', (wanted) => (this.wanted = wanted));
-    target.session.on('Page.frameNavigated', ({ frame }) => frame.id === target.id && this.close());
+    target.onDocument(() => this.close());
     target.whileAlive(browser.on('Target.targetCreated', ({ targetInfo }) => this.open(targetInfo)));
     // The address of a "blob:" is not requested.
     const follow = ({ targetInfo: { targetId, url } }: EventPayload<'Target.targetInfoChanged'>) => {

@@ -34,9 +34,7 @@ export class PageQuestions {
     const { session } = needs.target;
     session.on('Page.javascriptDialogOpening', (dialog) => this.hear(dialog));
     session.on('Page.javascriptDialogClosed', () => (this.open = null));
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === needs.target.id) this.isStuck = false;
-    });
+    needs.target.onDocument(() => (this.isStuck = false));
   }
 
   isOpen(): boolean {

@@ -57,8 +57,8 @@ interface FrameEvents {
 export class ViewFrames extends Emitter<FrameEvents> {
   /** The frames whose next document a link or a form leads to. */
   private readonly ledOn = new Set<string>();
-  /** The script contexts of the documents that exist now, each with its frame. */
-  private readonly contexts = new Map<ProtocolSession, Map<number, { frameId: string; uniqueContextId: string }>>();
+  /** The documents that exist now, by the unique ids of their contexts for the shell's script. */
+  private readonly documents = new Map<string, { frameId: string; session: ProtocolSession }>();
   private caretShown = false;
 
   constructor(
@@ -75,7 +75,7 @@ export class ViewFrames extends Emitter<FrameEvents> {
   /** A headless page always has the focus, also while the user types elsewhere. Only its caret can be hidden then. */
   showCaret(shown: boolean): void {
     this.caretShown = shown;
-    for (const [session, ids] of this.contexts) for (const id of ids.keys()) this.applyCaret(session, id);
+    for (const [id, { session }] of this.documents) this.applyCaret(session, id);
   }
 
   /** After a Tab or a key for a reload: whether the page has used it for something of its own. */
@@ -89,12 +89,10 @@ export class ViewFrames extends Emitter<FrameEvents> {
   }
 
   private isTrueInAny(expression: string, timeout?: number): Promise<boolean> {
-    const answers = [...this.contexts].flatMap(([session, ids]) =>
-      Array.from(ids.keys(), async (contextId) => {
-        const answer = scriptValue(await session.send('Runtime.evaluate', { expression, contextId, timeout }));
-        if (answer !== true) throw new Error('This document has said no.');
-      }),
-    );
+    const answers = Array.from(this.documents, async ([uniqueContextId, { session }]) => {
+      const answer = scriptValue(await session.send('Runtime.evaluate', { expression, uniqueContextId, timeout }));
+      if (answer !== true) throw new Error('This document has said no.');
+    });
     return Promise.any(answers).then(
       () => true,
       () => false,
@@ -106,20 +104,17 @@ export class ViewFrames extends Emitter<FrameEvents> {
    * when that document has gone.
    */
   scriptOf(frameId: string): (call: string) => Promise<unknown> {
-    const documents = [...this.contexts].flatMap(([session, all]) =>
-      Array.from(all.values(), (each) => ({ session, ...each })),
-    );
-    const found = documents.findLast((each) => each.frameId === frameId);
-    const options = { uniqueContextId: found?.uniqueContextId, userGesture: true, returnByValue: true };
+    const [uniqueContextId, document] = [...this.documents].findLast(([, each]) => each.frameId === frameId) ?? [];
+    const options = { uniqueContextId, userGesture: true, returnByValue: true };
     return async (call) =>
-      found?.session
+      document?.session
         .send('Runtime.evaluate', { expression: `pageScript.${call}`, ...options })
         .then(scriptValue)
         .catch(() => undefined);
   }
 
-  private applyCaret(session: ProtocolSession, contextId: number): void {
-    session.post('Runtime.evaluate', { expression: `pageScript.showCaret(${this.caretShown})`, contextId });
+  private applyCaret(session: ProtocolSession, uniqueContextId: string): void {
+    session.post('Runtime.evaluate', { expression: `pageScript.showCaret(${this.caretShown})`, uniqueContextId });
   }
 
   private follow(process: FrameProcess): Promise<unknown> {
@@ -132,16 +127,17 @@ export class ViewFrames extends Emitter<FrameEvents> {
       }
       child.post('Runtime.runIfWaitingForDebugger');
     });
-    const contexts: ReturnType<typeof this.contexts.get> = new Map();
-    this.contexts.set(session, contexts);
-    session.onEnd(() => this.contexts.delete(session));
-    session.on('Runtime.executionContextCreated', ({ context: { id, uniqueId, name, auxData } }) => {
+    const forgetAll = () => {
+      for (const [id, document] of this.documents) if (document.session === session) this.documents.delete(id);
+    };
+    session.onEnd(forgetAll);
+    session.on('Runtime.executionContextsCleared', forgetAll);
+    session.on('Runtime.executionContextDestroyed', (gone) => this.documents.delete(gone.executionContextUniqueId));
+    session.on('Runtime.executionContextCreated', ({ context: { uniqueId, name, auxData } }) => {
       if (name !== WORLD) return;
-      contexts.set(id, { frameId: auxData.frameId, uniqueContextId: uniqueId });
-      if (this.caretShown) this.applyCaret(session, id);
+      this.documents.set(uniqueId, { frameId: auxData.frameId, session });
+      if (this.caretShown) this.applyCaret(session, uniqueId);
     });
-    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => contexts.delete(executionContextId));
-    session.on('Runtime.executionContextsCleared', () => contexts.clear());
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
       if (name === FRAME_BINDING) this.emit('report', { report: JSON.parse(payload), from: { process, contextId } });
     });

@@ -149,8 +149,7 @@ export class ViewNavigation {
       this.inOrder(() => this.tell('dom-ready', undefined));
       void this.followTitle();
     });
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== id) return;
+    this.target.onDocument((frame) => {
       this.documentCount += 1;
       this.canAnswer = true;
       this.questions.endStep();

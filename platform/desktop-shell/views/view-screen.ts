@@ -65,13 +65,13 @@ export class ViewScreen extends Emitter<ScreenEvents> {
    * script of the host.
    */
   isUsedByUser = false;
+  /** Counts what the user presses. After each press, the focus can be elsewhere. */
+  presses = 0;
   private readonly pictures: PictureStream;
   private size: Size = FIRST_SIZE;
   private zoom = 1;
   private lastUserAct = 0;
   private filesSinceAct = 0;
-  /** Counts what the user presses. After each press, the focus can be elsewhere. */
-  presses = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
   /** The last press or change of the clipboard, which later keys depend on. */
   private lastPress: Promise<unknown> = Promise.resolve();
@@ -83,8 +83,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   constructor(private readonly needs: ScreenNeeds) {
     super();
     this.pictures = new PictureStream(needs.target.session);
-    needs.target.session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== needs.target.id) return;
+    needs.target.onDocument(() => {
       this.isUsedByUser = false;
       this.lastUserAct = 0;
     });
@@ -181,14 +180,12 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   private sendMouse(mouse: MouseInput): void {
-    const isPress = mouse.type === 'mousePressed';
-    if (isPress) this.presses += 1;
-    if (isPress || mouse.type === 'mouseReleased') {
-      this.noteUserAct();
-    }
+    const isPressed = mouse.type === 'mousePressed';
+    if (isPressed) this.presses += 1;
+    if (isPressed || mouse.type === 'mouseReleased') this.noteUserAct();
     const event = { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom };
     const handled = this.needs.target.session.send('Input.dispatchMouseEvent', event).catch(() => undefined);
-    if (isPress) this.lastPress = handled;
+    if (isPressed) this.lastPress = handled;
   }
 
   private type(input: Exclude<ViewInput, { mouse: MouseInput }>): Promise<unknown> | undefined {

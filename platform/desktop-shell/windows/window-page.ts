@@ -184,10 +184,10 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
       this.phase = 'navigating';
       this.emit('navigation-started', { url });
     });
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== id || !this.isOwnDocument(addressOf(frame))) return;
-      this.url = addressOf(frame);
-      if (frame.unreachableUrl) return this.failLoad(this.loadFailureReason);
+    target.onDocument((document) => {
+      if (!this.isOwnDocument(addressOf(document))) return;
+      this.url = addressOf(document);
+      if (document.unreachableUrl) return this.failLoad(this.loadFailureReason);
       this.phase = 'loading';
       // The browser asks only a page that the user has touched before it closes the window.
       session.post('Runtime.evaluate', { expression: '', userGesture: true });
