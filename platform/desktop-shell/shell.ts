@@ -351,7 +351,7 @@ export interface PageViewEvents {
   'download-refused': { url: string };
   /** After a click of the user, the page wanted to print. A view has no printer. */
   'print-refused': undefined;
-  /** The page has told this to somebody who is using it, in a box that a view doesn't show. */
+  /** The page has told this to its user, who is using it, in a box that a view doesn't show. */
   alerted: { text: string };
   destroyed: undefined;
 }

@@ -183,9 +183,6 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     const { target, gates } = await this.needs.openPage(({ url }) => this.isAllowed('will-navigate', { url }));
     const { session } = target;
     session.onEnd(() => this.endWithBrowser());
-    session.on('Page.javascriptDialogOpening', ({ type, message }) => {
-      if (type === 'alert' && this.navigation?.isBeingUsed()) this.emit('alerted', { text: message });
-    });
     const window = new ViewWindow(target);
     const frames = new ViewFrames(target, (url) => this.isAllowed('will-load-file', { url }));
     const downloads = new ViewDownloads(target, this.needs.downloadFolders, (url) => {
@@ -205,7 +202,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       target,
       frames,
       screen,
-      ask: (name, question) => !this.destroyed && this.emit(name, ...([question] as never)),
+      tell: (name, event) => !this.destroyed && this.emit(name, ...([event] as never)),
     });
     await Promise.all([
       frames.setUp(),

@@ -13,14 +13,14 @@ interface QuestionNeeds {
   target: PageTarget;
   frames: ViewFrames;
   screen: ViewScreen;
-  /** Passes a question on. False when nobody listens. */
-  ask<Name extends 'leave-asked' | 'question-asked'>(name: Name, question: PageViewEvents[Name]): boolean;
+  /** Passes on what the page says. False when nobody listens. */
+  tell<Name extends 'leave-asked' | 'question-asked' | 'alerted'>(name: Name, event: PageViewEvents[Name]): boolean;
 }
 
 /**
- * What a page asks its user: whether to leave it, and by `confirm()` and `prompt()`. The browser holds the page, with all that
- * it would send, until there is an answer. Where nobody can give one, the shell does at once: the page is left, and all else
- * gets "Cancel".
+ * What a page tells its user by `alert()` and asks them: whether to leave it, and by `confirm()` and `prompt()`. The browser
+ * holds the page, with all that it would send, until there is an answer. Where nobody can give one, the shell does at once:
+ * the page is left, and all else gets "Cancel".
  */
 export class PageQuestions {
   /** Answers the question that the page waits for. */
@@ -69,7 +69,7 @@ export class PageQuestions {
   }
 
   private hear({ type, message: text, defaultPrompt = '' }: EventPayload<'Page.javascriptDialogOpening'>): void {
-    const { target, screen, ask } = this.needs;
+    const { target, screen, tell } = this.needs;
     const answer = (accept: boolean, promptText?: string) => {
       // The page may have gone on, and ask something else now.
       if (this.open?.answer !== answer) return;
@@ -77,12 +77,14 @@ export class PageQuestions {
       target.session.post('Page.handleJavaScriptDialog', { accept, promptText });
     };
     const isAboutLeaving = type === 'beforeunload';
+    const byUser = screen.isUserActing();
     this.open = { answer, isAboutLeaving };
-    if (type === 'alert') answer(true);
-    else if (isAboutLeaving) {
-      if (this.isHostStep || !screen.isUsedByUser || !ask('leave-asked', { answer })) answer(true);
+    if (type === 'alert') {
+      answer(true);
+      if (byUser) tell('alerted', { text });
+    } else if (isAboutLeaving) {
+      if (this.isHostStep || !screen.isUsedByUser || !tell('leave-asked', { answer })) answer(true);
     } else {
-      const byUser = screen.isUserActing();
       const answerBox = (input: string | null) => {
         // The next question of the page is for the same user, however long they have taken for this one.
         if (byUser && this.open?.answer === answer) screen.noteUserAct();
@@ -90,7 +92,7 @@ export class PageQuestions {
       };
       const question = { text, input: type === 'prompt' ? defaultPrompt : null, byUser, answer: answerBox };
       // As in every browser, a page can't ask anything while it is asked whether to leave it.
-      if (this.isHostStep || this.isBeingAsked || !ask('question-asked', question)) answer(false);
+      if (this.isHostStep || this.isBeingAsked || !tell('question-asked', question)) answer(false);
     }
   }
 }
