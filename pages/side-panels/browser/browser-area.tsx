@@ -71,6 +71,8 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     // not always lead to the form, which the failed page replaces when it has the same address.
     const isRetry = action === 'reload' && tab?.error !== undefined;
     if (!isRetry && !(await edit.mode.exitForCommand(action, activeBrowserTabId))) return;
+    // The host runs a command in the shown tab, and the user may have gone to another one while the page was asked.
+    if (shownTab.current?.id !== tab?.id) return;
     // The site may have answered a form while the user was asked. A reload would now send it again.
     if (action === 'reload' && !tab?.isFormAnswer && shownTab.current?.isFormAnswer) return;
     dispatchWindowEvent('browser:command', { action, url });
