@@ -34,14 +34,17 @@ export class PageQuestions {
     const { session } = needs.target;
     session.on('Page.javascriptDialogOpening', (dialog) => this.hear(dialog));
     session.on('Page.javascriptDialogClosed', () => (this.open = null));
-    needs.target.onDocument(() => (this.isStuck = false));
+    needs.target.onDocument(() => {
+      this.isStuck = false;
+      this.endStep();
+    });
   }
 
   isOpen(): boolean {
     return this.open !== null;
   }
 
-  /** Call this before the host leads the page elsewhere. Until `endStep`, nobody is asked. */
+  /** Call this before the host leads the page elsewhere. Until `endStep` or the next document, nobody is asked. */
   beginStep(): void {
     this.isHostStep = true;
     this.dismiss();

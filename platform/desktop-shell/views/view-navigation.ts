@@ -152,7 +152,6 @@ export class ViewNavigation {
     this.target.onDocument((frame) => {
       this.documentCount += 1;
       this.canAnswer = true;
-      this.questions.endStep();
       const request = this.request?.id === frame.loaderId ? this.request : null;
       this.isFormAnswer = request?.hasData === true;
       // The browser's error page is no place that the user went to.
