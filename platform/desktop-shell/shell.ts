@@ -365,11 +365,11 @@ export interface WindowRequest {
   /** Somebody has just asked for it, and may see it at once. */
   inFront: boolean;
   /** For `loadUrl` of another view. */
-  opener: WindowOpener;
+  opener: OpenerFrame;
 }
 
 /** What the frame that has asked for a window would send there. */
-export interface WindowOpener {
+export interface OpenerFrame {
   /** Of its document. "about:blank" is a frame that no site trusts. */
   address: string;
   hasReferrer: boolean;
@@ -402,7 +402,7 @@ export interface PageView extends EventSource<PageViewEvents> {
    * address has the name "DownloadError".
    * @param opener Loads the address as this frame would, which has asked for it in a new window.
    */
-  loadUrl(url: string, opener?: WindowOpener): Promise<void>;
+  loadUrl(url: string, opener?: OpenerFrame): Promise<void>;
   stop(): void;
   reload(options?: { ignoreCache: boolean }): void;
   goBack(): void;

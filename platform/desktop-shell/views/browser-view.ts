@@ -3,7 +3,7 @@ import { type PageTarget, scriptValue, type ThemeSource } from '../chromium/page
 import { ProtocolError } from '../chromium/protocol-client.ts';
 import { Emitter, PreventableEvent } from '../emitter.ts';
 import { reportFailure } from '../report-failure.ts';
-import type { CapturedImage, PageView, PageViewEvents, Preventable, WindowOpener, WindowRequest } from '../shell.ts';
+import type { CapturedImage, OpenerFrame, PageView, PageViewEvents, Preventable, WindowRequest } from '../shell.ts';
 import { ViewDebugger } from './debugger-channel.ts';
 import { NewWindows } from './new-windows.ts';
 import { PageQuestions } from './page-questions.ts';
@@ -100,7 +100,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     return !this.destroyed && page !== null && page.questions.asksToStay();
   }
 
-  async loadUrl(url: string, opener?: WindowOpener): Promise<void> {
+  async loadUrl(url: string, opener?: OpenerFrame): Promise<void> {
     const { window, navigation, newWindows } = await this.page;
     await window.whileAwake(() => (opener ? newWindows.load(url, opener) : navigation.load(url)));
   }

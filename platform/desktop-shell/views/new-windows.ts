@@ -1,6 +1,6 @@
 import type { PageTarget } from '../chromium/page-target.ts';
 import type { EventPayload } from '../chromium/protocol-client.ts';
-import type { WindowOpener, WindowRequest } from '../shell.ts';
+import type { OpenerFrame, WindowRequest } from '../shell.ts';
 import type { PageQuestions } from './page-questions.ts';
 import type { Gates } from './view-browser.ts';
 import type { ViewFrames, WantedWindow } from './view-frames.ts';
@@ -60,7 +60,7 @@ export class NewWindows {
   }
 
   /** Loads an address as the frame of another view would do that has asked for it in a new window. */
-  async load(url: string, opener: WindowOpener): Promise<void> {
+  async load(url: string, opener: OpenerFrame): Promise<void> {
     const { target, gates, frames, navigation } = this.needs;
     // The browser has allowed this file to a local page, which has no cookies.
     if (/^file:/i.test(url)) return navigation.load(url);
@@ -112,7 +112,7 @@ export class NewWindows {
     const { name, script, isEmpty, presses } = window;
     const isLate = isEmpty && presses !== screen.presses;
     const request = { url, hasReferrer: 'Referer' in headers, enctype: headers['Content-Type']?.split(';')[0] };
-    const opener = { ...NOWHERE, ...(found as Partial<WindowOpener> | undefined), ...request };
+    const opener = { ...NOWHERE, ...(found as Partial<OpenerFrame> | undefined), ...request };
     const keepsPage = isLate || asksToStay;
     const inFront = !isLate && navigation.isBeingUsed();
     const hasFiles = postDataEntries.some(({ bytes }) => bytes === undefined);

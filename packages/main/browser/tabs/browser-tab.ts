@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { PageView, Unsubscribe, WindowOpener } from '@velmor/desktop-shell';
+import type { OpenerFrame, PageView, Unsubscribe } from '@velmor/desktop-shell';
 import type {
   BrowserEventPayloads,
   BrowserEventType,
@@ -40,7 +40,7 @@ export class BrowserTabRecord {
   /** The user has typed into the shown document. */
   isTyped = false;
   /** The page that has asked for the tab in place of a new window, until the first address is loaded. */
-  opener: WindowOpener | undefined;
+  opener: OpenerFrame | undefined;
   /** The tab and the name by which that page can use its window again. */
   windowName = '';
   /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */

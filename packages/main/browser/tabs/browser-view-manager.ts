@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PageView, PageViews, Rectangle, ShellWindow, WindowOpener, WindowRequest } from '@velmor/desktop-shell';
+import type { OpenerFrame, PageView, PageViews, Rectangle, ShellWindow, WindowRequest } from '@velmor/desktop-shell';
 import type { BoardCapture, CreatedBrowserTab } from '@velmor/shared/actions/browser';
 import {
   BROWSER_EVENT_CHANNEL,
@@ -54,7 +54,7 @@ interface NewTab {
   activate?: boolean;
   sessionId?: string | null;
   presentation?: BrowserPresentation;
-  opener?: WindowOpener;
+  opener?: OpenerFrame;
   windowName?: string;
 }
 

@@ -84,9 +84,8 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
 }
 
 /**
- * A tab stays one view: what the page wants in a new window is loaded in its place. Only beside text that the user has typed
- * does it get a tab of its own, or where the page has to stay. The agent expects the new page in the tab in which
- * it has clicked.
+ * A tab stays one view: what the page wants in a new window is loaded in its place. It gets a tab of its own when the user
+ * has typed into the page, or when the page has to stay. The agent always expects it in the tab in which it has clicked.
  */
 export function configureWebContents(
   tab: BrowserTabRecord,

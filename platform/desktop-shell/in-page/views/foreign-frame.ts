@@ -9,9 +9,9 @@ import {
   type FrameReport,
 } from '../../views/view-calls.ts';
 import { afterPage } from '../no-browser.ts';
-import { followForms } from './window-opener.ts';
+import { followForms } from './new-window.ts';
 
-export { leadTo, opener } from './window-opener.ts';
+export { leadTo, opener } from './new-window.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement;
 

@@ -1,5 +1,5 @@
 /* How a frame goes in its own tab to what it has asked for in a new window. */
-import type { WindowOpener } from '../../shell.ts';
+import type { OpenerFrame } from '../../shell.ts';
 import { FORM_EVENT } from '../../views/view-calls.ts';
 
 interface SentForm {
@@ -38,7 +38,7 @@ function noteForm(event: Event): void {
 }
 
 /** Called by the host, which has another view load what this frame has asked for. */
-export function opener(): Pick<WindowOpener, 'address' | 'form'> {
+export function opener(): Pick<OpenerFrame, 'address' | 'form'> {
   const address = origin === 'null' ? 'about:blank' : location.origin === origin ? location.href : `${origin}/`;
   const fields = Array.from(
     sent?.fields ?? [],
@@ -68,7 +68,7 @@ export function leadTo({ url, hasReferrer, enctype, form: data = sent }: Destina
   return true;
 }
 
-interface Destination extends Omit<WindowOpener, 'address' | 'form'> {
+interface Destination extends Omit<OpenerFrame, 'address' | 'form'> {
   url: string;
   form?: SentForm;
 }
