@@ -1,16 +1,8 @@
 import { messageOf } from '../../core/base/error-message.ts';
 import { BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import type { DebuggerLink } from './debugger-link.ts';
-import {
-  AIM,
-  CHOOSE_OPTION,
-  FILE_FIELD,
-  FOCUS_AND_SELECT,
-  HAS_SELECTED_TEXT,
-  PASTE,
-  SCROLL_TO_MIDDLE,
-  SET_DATE,
-} from './element-scripts.ts';
+import aimScript from './page-scripts/element-aim.ts?page-script';
+import inputScript from './page-scripts/element-input.ts?page-script';
 
 export interface Point {
   x: number;
@@ -62,7 +54,7 @@ export class PageElement {
 
   /** Chooses the element if it is an option of a drop-down list, and gives the list's centre; else null. */
   async chooseOption(): Promise<Point | null> {
-    const chosen = await this.call<Point | 'disabled' | null>(CHOOSE_OPTION);
+    const chosen = await this.call<Point | 'disabled' | null>(inputScript, 'chooseOption');
     if (chosen === 'disabled') throw invalidRequest(`Element ${this.ref} is disabled`);
     return chosen ?? null;
   }
@@ -70,7 +62,7 @@ export class PageElement {
   /** Gives the way in which the element takes text. */
   async focusAndSelect(clear: boolean): Promise<TextWay> {
     await this.ask('DOM.scrollIntoViewIfNeeded');
-    const focus = () => this.call<TextWay | null>(FOCUS_AND_SELECT, clear);
+    const focus = () => this.call<TextWay | null>(inputScript, 'focusAndSelect', clear);
     // Many date fields are read-only until they have the focus.
     const way = (await focus()) ?? (await focus());
     if (!way) throw invalidRequest(`Element ${this.ref} takes no text: it is disabled, read-only or not a text field`);
@@ -79,22 +71,22 @@ export class PageElement {
 
   /** Fills the focused date or time field. */
   async setDate(text: string): Promise<void> {
-    const example = await this.call<string | null>(SET_DATE, text);
+    const example = await this.call<string | null>(inputScript, 'setDate', text);
     if (example) throw invalidRequest(`Element ${this.ref} takes only a value such as ${example}`);
   }
 
   async hasSelectedText(): Promise<boolean> {
-    return (await this.call<boolean>(HAS_SELECTED_TEXT)) ?? false;
+    return (await this.call<boolean>(inputScript, 'hasSelectedText')) ?? false;
   }
 
   /** Gives false when the text is still to be inserted: it is a single line, or the field takes no paste. */
   async paste(text: string): Promise<boolean> {
-    return (await this.call<boolean>(PASTE, text)) ?? false;
+    return (await this.call<boolean>(inputScript, 'paste', text)) ?? false;
   }
 
   /** Gives false when the element is no file field. */
   async setFiles(files: string[]): Promise<boolean> {
-    const field = await this.call<{ disabled: boolean; multiple: boolean } | null>(FILE_FIELD);
+    const field = await this.call<{ disabled: boolean; multiple: boolean } | null>(inputScript, 'fileField');
     if (!field) return false;
     if (field.disabled) throw invalidRequest(`Element ${this.ref} is disabled`);
     // The engine would take the first file and drop the others.
@@ -109,7 +101,7 @@ export class PageElement {
     let aim = await this.aim();
     // An element under a fixed bar, or one that is only partly in view, counts as in view.
     if (aim.obstacle) {
-      await this.call(SCROLL_TO_MIDDLE);
+      await this.call(aimScript, 'scrollToMiddle');
       aim = await this.aim();
     }
     if (aim.obstacle) throw this.stale(aim.obstacle);
@@ -123,11 +115,12 @@ export class PageElement {
     if (!quad.every(Number.isFinite)) throw this.stale('has an invalid box');
     const mean = (axis: number) => quad.reduce((sum, value, at) => (at % 2 === axis ? sum + value : sum), 0) / 4;
     const centre = { x: mean(0), y: mean(1) };
-    return (await this.call<Point & { obstacle?: string }>(AIM, centre.x, centre.y)) ?? centre;
+    return (await this.call<Point & { obstacle?: string }>(aimScript, 'aim', centre.x, centre.y)) ?? centre;
   }
 
-  /** Gives undefined when the script fails in the page. */
-  private async call<Result>(functionDeclaration: string, ...values: unknown[]): Promise<Result | undefined> {
+  /** Calls a function of a file in "page-scripts" with the element. Gives undefined when it fails in the page. */
+  private async call<Result>(script: string, name: string, ...values: unknown[]): Promise<Result | undefined> {
+    const functionDeclaration = `function (...values) { ${script}\nreturn pageScript.${name}(this, ...values); }`;
     this.objectId ??= (await this.ask<{ object?: { objectId?: string } }>('DOM.resolveNode')).object?.objectId;
     const { objectId } = this;
     if (!objectId) throw this.stale('is no longer available');

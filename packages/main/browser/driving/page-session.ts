@@ -5,11 +5,11 @@ import { type AxNode, type ElementReference, outlineOf, type PageSnapshot } from
 import { abortedError, BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import { DebuggerLink } from './debugger-link.ts';
 import { DRAWN_STYLES, type DrawnPage, drawnElementsOf } from './drawn-page.ts';
-import { WHEEL_POINT } from './element-scripts.ts';
 import { fieldOfFileChooser } from './file-chooser.ts';
 import { PageElement, type Point, staleReference } from './page-element.ts';
 import { type KeyEvent, keyEventsOf, pressOf, SELECT_ALL } from './page-keys.ts';
 import { type ConsoleEntry, type NetworkEntry, PageRecords } from './page-records.ts';
+import wheelScript from './page-scripts/wheel-point.ts?page-script';
 
 const MAX_TYPED_LENGTH = 10_000;
 const MAX_SCROLL_DELTA = 5000;
@@ -118,7 +118,8 @@ export class BrowserPageSession {
   async scroll(deltaX: number, deltaY: number, signal: AbortSignal): Promise<void> {
     if (![deltaX, deltaY].every(Number.isFinite)) throw invalidRequest('Scroll deltas must be finite numbers');
     const limited = (delta: number) => Math.max(-MAX_SCROLL_DELTA, Math.min(MAX_SCROLL_DELTA, delta));
-    const expression = `(${WHEEL_POINT})(${JSON.stringify([deltaX, deltaY, this.hovered]).slice(1, -1)})`;
+    const values = JSON.stringify([deltaX, deltaY, this.hovered]);
+    const expression = `(() => { ${wheelScript}\nreturn pageScript.wheelPoint(...${values}); })()`;
     const { result } = await this.link.send<{ result: { value?: Point } }>(
       'Runtime.evaluate',
       { expression, returnByValue: true },
