@@ -40,6 +40,8 @@ export interface CreatedBrowserTab {
 
 type Scoped<Params = unknown, Data = null> = Request<BrowserScope & Params, Data>;
 type ScopeOnly<Data = null> = Request<BrowserScope | undefined, Data>;
+/** Without an id, the shown tab. */
+type InTab<Params = unknown> = Scoped<Params & { tabId?: string }>;
 
 /** These fail with code -1, or with -2 for a refused local path or page view. */
 export interface BrowserTabActions {
@@ -66,11 +68,11 @@ export interface BrowserTabActions {
   'browser:setVisible': Scoped<{ visible: boolean }>;
   'browser:setInteractive': Scoped<{ interactive: boolean }>;
   'browser:setTheme': Scoped<{ dark: boolean }>;
-  'browser:loadURL': Scoped<{ url: string }>;
-  'browser:loadFile': Scoped<{ path: string }>;
-  'browser:goBack': ScopeOnly;
-  'browser:goForward': ScopeOnly;
-  'browser:reload': ScopeOnly;
+  'browser:loadURL': InTab<{ url: string }>;
+  'browser:loadFile': InTab<{ path: string }>;
+  'browser:goBack': InTab;
+  'browser:goForward': InTab;
+  'browser:reload': InTab;
   'browser:ghostCursor': Scoped<{ active: boolean }>;
   'browser:getStatus': ScopeOnly<BrowserStatus>;
   'browser:resetBridge': ScopeOnly;

@@ -47,7 +47,7 @@ interface WindowEvents {
   'message-list:scroll-to': string;
 
   'browser:open-url-in-tab': OpenTarget;
-  'browser:command': { action: 'navigate' | 'goBack' | 'goForward' | 'reload'; url?: string };
+  'browser:command': { action: 'navigate' | 'goBack' | 'goForward' | 'reload'; url?: string; tabId?: string };
   'browser:focus-address': undefined;
   'panel-resize:start': undefined;
   'panel-resize:end': undefined;

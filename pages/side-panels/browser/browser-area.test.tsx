@@ -11,7 +11,7 @@ vi.mock('./focus-shown-page.ts', () => ({ focusPageAfter: async () => {}, isWrit
 
 afterEach(cleanup);
 
-test('an address is not loaded in another tab to which the user has gone while the page was asked to leave', async () => {
+test('an address is loaded in its own tab, also when the user goes to another one while the page is asked to leave', async () => {
   // The test environment has no layout.
   Element.prototype.checkVisibility = () => true;
   const { handler, give } = lateAnswer();
@@ -37,7 +37,9 @@ test('an address is not loaded in another tab to which the user has gone while t
   await enter('https://b.test/');
   expect(host.got('browser:holdsUnsentText')).toEqual([{ tabId: 'first' }, { tabId: 'second' }]);
   give(success({ holdsText: false }));
-  const loaded = () => host.got('browser:loadURL').map((params) => Object(params).url);
-  await waitFor(() => expect(loaded()).toContain('https://b.test/'));
-  expect(loaded()).toEqual(['https://b.test/']);
+  await waitFor(() => expect(host.got('browser:loadURL')).toHaveLength(2));
+  expect(host.got('browser:loadURL')).toMatchObject([
+    { tabId: 'first', url: 'https://a.test/' },
+    { tabId: 'second', url: 'https://b.test/' },
+  ]);
 });

@@ -60,9 +60,9 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     { refreshBrowserTabs, mayDiscard },
   );
 
-  const shownTab = useRef(tab);
+  const knownTabs = useRef(state.browserTabs);
   useEffect(() => {
-    shownTab.current = tab;
+    knownTabs.current = state.browserTabs;
   });
 
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
@@ -71,11 +71,11 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
     // not always lead to the form, which the failed page replaces when it has the same address.
     const isRetry = action === 'reload' && tab?.error !== undefined;
     if (!isRetry && !(await edit.mode.exitForCommand(action, activeBrowserTabId))) return;
-    // The host runs a command in the shown tab, and the user may have gone to another one while the page was asked.
-    if (shownTab.current?.id !== tab?.id) return;
     // The site may have answered a form while the user was asked. A reload would now send it again.
-    if (action === 'reload' && !tab?.isFormAnswer && shownTab.current?.isFormAnswer) return;
-    dispatchWindowEvent('browser:command', { action, url });
+    const sendsAgain = knownTabs.current.find(({ id }) => id === tab?.id)?.isFormAnswer;
+    if (action === 'reload' && !tab?.isFormAnswer && sendsAgain) return;
+    // The user may also have gone to another tab meanwhile.
+    dispatchWindowEvent('browser:command', { action, url, tabId: tab?.id });
     void focusPageAfter();
   }
 
@@ -160,29 +160,29 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   );
 }
 
-/** Runs "browser:command" in the active tab. Returns why the host has refused the last navigation. */
-function useBrowserCommands(scope: PanelScope, tabId: string | null): NavigationRefusal | null {
+/** Runs "browser:command". Returns why the host has refused the last navigation of the active tab. */
+function useBrowserCommands(scope: PanelScope, activeTabId: string | null): NavigationRefusal | null {
   const [refusal, setRefusal] = useState<(NavigationRefusal & { tabId: string | null }) | null>(null);
-  if (refusal && refusal.tabId !== tabId) setRefusal(null);
+  if (refusal && refusal.tabId !== activeTabId) setRefusal(null);
 
-  useWindowEvent('browser:command', function handleBrowserCommand({ action, url }) {
+  useWindowEvent('browser:command', function handleBrowserCommand({ action, url, tabId = activeTabId ?? undefined }) {
     const text = url?.trim() ?? '';
     if (action === 'navigate' && !text) return;
     setRefusal(null);
-    if (action === 'navigate')
-      void navigate(text, scope).then((refused) => refused && setRefusal({ tabId, ...refused }));
-    else void callQuietly(`browser:${action}`, scope);
+    const place = { ...scope, tabId };
+    if (action !== 'navigate') void callQuietly(`browser:${action}`, place);
+    else void navigate(text, place).then((refused) => refused && setRefusal({ tabId: tabId ?? null, ...refused }));
   });
   return refusal;
 }
 
 /** Resolves to null when the page can be loaded. */
-async function navigate(text: string, scope: PanelScope): Promise<NavigationRefusal | null> {
+async function navigate(text: string, place: PanelScope & { tabId?: string }): Promise<NavigationRefusal | null> {
   const destination = destinationOf(text);
   const request =
     'path' in destination
-      ? callHost('browser:loadFile', { ...destination, ...scope }, SILENT)
-      : callHost('browser:loadURL', { ...destination, ...scope }, SILENT);
+      ? callHost('browser:loadFile', { ...destination, ...place }, SILENT)
+      : callHost('browser:loadURL', { ...destination, ...place }, SILENT);
   const { code, msg, reason } = await request.catch(
     (error): ActionResult => ({ code: -1, data: null, msg: messageOf(error) }),
   );

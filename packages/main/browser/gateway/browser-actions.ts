@@ -141,13 +141,13 @@ function serveShownView(serve: Serve, { scopes, awayFolderOf, log }: BrowserActi
     managerOf(params).setInteractive(params.interactive !== false, params.sessionId);
   });
   serve('browser:setTheme', (params) => managerOf(params).setTheme(Boolean(params.dark)));
-  serve('browser:loadURL', (params) => managerOf(params).loadURL(required('url', params.url)));
+  serve('browser:loadURL', (params) => managerOf(params).loadURL(required('url', params.url), params.tabId));
   serve('browser:loadFile', (params) => {
-    return managerOf(params).loadURL(urlOfLocalFile(required('path', params.path), 'loadFile', log));
+    return managerOf(params).loadURL(urlOfLocalFile(required('path', params.path), 'loadFile', log), params.tabId);
   });
-  serve('browser:goBack', (scope) => managerOf(scope).goBack());
-  serve('browser:goForward', (scope) => managerOf(scope).goForward());
-  serve('browser:reload', (scope) => managerOf(scope).reload());
+  serve('browser:goBack', (params) => managerOf(params).goBack(params.tabId));
+  serve('browser:goForward', (params) => managerOf(params).goForward(params.tabId));
+  serve('browser:reload', (params) => managerOf(params).reload(params.tabId));
   serve('browser:captureForBoard', async (scope) => {
     const workspace = required('workspacePath', scope.workspacePath).trim();
     const folder = join(workspace, '.velmor', 'captures');

@@ -1,6 +1,6 @@
 import type { WindowRequest } from '@velmor/desktop-shell';
 import { until } from '@velmor/shared/testing/until';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { preventable } from '../../core/testing/test-window.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import { testBrowser } from '../testing/test-browser.ts';
@@ -304,6 +304,27 @@ test('the log has the addresses of pages without names, passwords, queries and f
   expect(page.loadUrl.mock.calls.map(([url]) => url)).toEqual([address, address]);
   expect(log.text.match(/http:[^ ')]*[^ ':)]/g)).toEqual(Array(4).fill('http://example.test/signed-in'));
   expect(log.text).not.toContain('secret');
+});
+
+test('a command of the user acts on the tab that it names, and otherwise on the shown one', async () => {
+  const { manager, create } = setUp();
+  const pages = await Promise.all(
+    ['first', 'shown'].map(async (name) => {
+      const page = Object.assign(testView(), { goBack: vi.fn(), goForward: vi.fn(), reload: vi.fn() });
+      const tabId = await create({ activate: name === 'shown' });
+      manager.registerSurfaceWebContents(tabId, page);
+      return { page, tabId };
+    }),
+  );
+  for (const [index, { page, tabId }] of pages.entries()) {
+    const named = index === 0 ? tabId : undefined;
+    manager.goBack(named);
+    manager.goForward(named);
+    manager.reload(named);
+    await manager.loadURL('https://a.test/', named);
+    for (const command of [page.goBack, page.goForward, page.reload]) expect(command).toHaveBeenCalledOnce();
+    expect(page.loadUrl.mock.lastCall?.[0]).toBe('https://a.test/');
+  }
 });
 
 test('the time for a page runs out when no view comes, but not while the shell opens one', async () => {

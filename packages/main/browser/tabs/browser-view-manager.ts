@@ -428,23 +428,24 @@ export class BrowserViewManager {
     if (tab) this.applyInteractionMode(tab);
   }
 
-  async loadURL(url: string): Promise<void> {
+  /** This and the next three act on the shown tab when they get no id. */
+  async loadURL(url: string, tabId?: string): Promise<void> {
     this.log.info(`[BrowserViewManager] loadURL(url=${loggedAddress(url)})`);
-    const tab = this.activeTab();
+    const tab = this.activeTab(tabId);
     if (tab) await this.pages.load(tab, url);
     else this.log.warn('[BrowserViewManager] loadURL skipped: no active tab');
   }
 
-  goBack(): void {
-    this.getActiveWebContents()?.goBack();
+  goBack(tabId?: string): void {
+    this.activeTab(tabId)?.page?.goBack();
   }
 
-  goForward(): void {
-    this.getActiveWebContents()?.goForward();
+  goForward(tabId?: string): void {
+    this.activeTab(tabId)?.page?.goForward();
   }
 
-  reload(): void {
-    const tab = this.activeTab();
+  reload(tabId?: string): void {
+    const tab = this.activeTab(tabId);
     if (tab) this.pages.reload(tab);
   }
 
@@ -534,8 +535,8 @@ export class BrowserViewManager {
     return [...this.tabs.values()];
   }
 
-  private activeTab(): BrowserTabRecord | undefined {
-    return this.tabs.get(this.state.activeTabId ?? '');
+  private activeTab(tabId = this.state.activeTabId ?? ''): BrowserTabRecord | undefined {
+    return this.tabs.get(tabId);
   }
 
   private agentTabOf(sessionId: SessionArgument): BrowserTabRecord | undefined {
