@@ -194,6 +194,8 @@ export interface KeyInput extends Preventable {
 
 export interface AppPageEvents {
   'navigation-started': { url: string };
+  /** The document has arrived; its scripts and pictures are still being loaded. */
+  'document-received': { url: string };
   'load-finished': { url: string };
   'load-failed': { code: number; description: string; url: string };
   unresponsive: { url: string };

@@ -105,6 +105,12 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
   registerChatActions(actions, { ...chatServices, cloudApi, shell, temporaryFiles, log });
   registerDiagnosticsReporter(core, cloudApi);
   ready.add('app-context', () => void userManager.loadUserInfo());
+  mainWindow.onCreated(({ page }) => {
+    // The login view needs no agent server, and would appear later.
+    page.on('document-received', () => getCurrentUserToken() && ready.runBackground());
+  });
+  // Deriving the key takes long enough for the window to wait, while the browser's start leaves the time.
+  ready.addPreparation(() => secrets.prepare());
   const refreshConfigSchemaCache = () => void injector.refreshSchemaCache();
   ready.add('agent-config-schema', refreshConfigSchemaCache);
 
@@ -167,6 +173,13 @@ function registerWorkspaceList({ shell, ready, log }: CoreServices, injector: Co
     workspaceState ??= openWorkspaceState(shell.paths.userData, shell.paths.home, log);
     return workspaceState;
   };
+  ready.addPreparation(async () => {
+    try {
+      getWorkspaceState();
+    } catch {
+      // The step below meets the same failure, and reports it.
+    }
+  });
   ready.add('workspaces', () => {
     const workspaces = getWorkspaceState();
     ensureDefaultWorkspace(workspaces, shell.paths.home, log);

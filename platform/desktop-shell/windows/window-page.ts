@@ -191,6 +191,7 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
       this.phase = 'loading';
       // The browser asks only a page that the user has touched before it closes the window.
       session.post('Runtime.evaluate', { expression: '', userGesture: true });
+      this.emit('document-received', { url: this.url });
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === id) this.url = url;

@@ -1,5 +1,6 @@
-import { createCipheriv, createDecipheriv, pbkdf2Sync, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, pbkdf2, pbkdf2Sync, randomBytes } from 'node:crypto';
 import { homedir, platform, userInfo } from 'node:os';
+import { promisify } from 'node:util';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../base/host-logger.ts';
 import { KeyValueStore } from './key-value-store.ts';
@@ -22,8 +23,11 @@ export type KeyProvider = (typeof keyProviders)[number];
 const DEFAULT_IDENTITY = 'velmor-work-secrets';
 /** Stands for the user's name where the system knows none. Another text has the same effect. */
 const NAMELESS_USER = 'nameless';
-const KEY_ROUNDS = 100_000;
+/** Rounds, bytes and hash. */
+const KEY_FORM = [100_000, 32, 'sha256'] as const;
 const CIPHER = 'aes-256-gcm';
+
+const deriveKey = promisify(pbkdf2);
 
 /**
  * Keys and credentials, encrypted with a key that only this user on this machine can derive again. A value that cannot
@@ -37,6 +41,16 @@ export class SecureStorage {
     private readonly passPhrase: string,
     private readonly log: Logger,
   ) {}
+
+  /** Derives the key in the background. Otherwise the first use does it, and blocks the program meanwhile. */
+  async prepare(): Promise<void> {
+    try {
+      const salt = this.salt();
+      this.derived = { salt, key: await deriveKey(this.passPhrase, Buffer.from(salt, 'base64'), ...KEY_FORM) };
+    } catch (error) {
+      this.log.warn('[SecureStorage] The key could not be prepared:', error);
+    }
+  }
 
   setApiKey(provider: string, key: string): void {
     this.write(`apiKey:${provider}`, key);
@@ -108,7 +122,7 @@ export class SecureStorage {
   private storeKey(): Buffer {
     const salt = this.salt();
     if (this.derived?.salt !== salt) {
-      const key = pbkdf2Sync(this.passPhrase, Buffer.from(salt, 'base64'), KEY_ROUNDS, 32, 'sha256');
+      const key = pbkdf2Sync(this.passPhrase, Buffer.from(salt, 'base64'), ...KEY_FORM);
       this.derived = { salt, key };
     }
     return this.derived.key;
