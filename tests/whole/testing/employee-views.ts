@@ -4,6 +4,7 @@ import type { WorkItemRow, WorkItemStatus } from '@velmor/shared/digital-employe
 import type { Locator } from 'playwright-core';
 import { EmployeeDatabase } from '../../../packages/main/digital-employee/store/connection.ts';
 import { until } from '../../../shared/testing/until.ts';
+import { giveHubKey } from '../../extensions/testing/market-user.ts';
 import type { Stage } from './stage.ts';
 import type { View } from './view.ts';
 
@@ -24,7 +25,7 @@ const reportOf = ({ say }: Stage) =>
 
 /** Work items in every state, the first of which has really run. Gives that one. */
 async function employ(stage: Stage): Promise<{ workspaceId: string; done: WorkItemRow }> {
-  const { program, projects, say, home, model } = stage;
+  const { program, projects, say, home, cloud, model } = stage;
   const workspace = projects[1];
   if (!workspace) throw new Error('There is no second project.');
   const workspaceId = workspace.id;
@@ -33,6 +34,8 @@ async function employ(stage: Stage): Promise<{ workspaceId: string; done: WorkIt
   const existing = (await list()).find(isDone);
   if (existing) return { workspaceId, done: existing };
 
+  // The employee's skills come from there.
+  await giveHubKey(home, cloud);
   const git = (...args: string[]) => execFileSync('git', args, { cwd: workspace.path });
   git('init', '--quiet', '--initial-branch', 'main');
   git('-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '-q', '--allow-empty', '-m', 'Start');
