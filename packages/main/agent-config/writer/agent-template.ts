@@ -48,10 +48,10 @@ The app has a built-in browser panel. You drive it with the tools of the MCP pro
 
 Required workflow:
 
-1. \`open\` the address with an explicit \`presentation\`: \`"panel"\` for a result that stays visible to the user, \`"automation"\` for transient work of your own.
+1. \`open\` the address with an explicit \`presentation\`: \`"panel"\` for a page that the user should see or go on with, \`"automation"\` for transient work of your own, which the user cannot open afterwards.
 2. Keep the returned \`pageHandle\` and pass it to every further call. Listing and claiming tabs is not used across conversations: open your own.
 3. Take a \`snapshot\` and act on its references. After the page has changed, or when a reference is stale, take a fresh one.
-4. When you are done, \`release\` a page that the user should keep and \`close\` any other.
+4. When you are done, \`release\` a page in the panel that the user should keep and \`close\` any other.
 5. \`USER_ACTIVE\` means that the user is working in the page. Stop at once and retry only after the quiet period, with a fresh snapshot.
 
 Capabilities: navigate, reload, snapshot, click, hover, type, press keys, scroll, wait for a text or an address, take a screenshot, upload files of the workspace, read the console and the network record.

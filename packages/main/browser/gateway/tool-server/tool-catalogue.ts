@@ -30,7 +30,10 @@ export const TOOLS = [
     {
       url,
       presentation: {
-        ...text('"panel" for a page that the user should see as a result, "automation" for work of your own.'),
+        ...text(
+          '"panel" for a page that the user should see or go on with, such as a result or a sign-in, "automation" for ' +
+            'work of your own, which the user cannot open afterwards.',
+        ),
         enum: ['automation', 'panel'],
       },
     },
@@ -132,6 +135,10 @@ export const TOOLS = [
     { pageHandle },
     { clear },
   ),
-  readingTool('release', 'Ends your work in a tab and leaves it open for the user. The handle ends.', { pageHandle }),
+  readingTool(
+    'release',
+    'Ends your work in a tab. One that was opened with "panel" stays open for the user. The handle ends.',
+    { pageHandle },
+  ),
   tool('close', 'Closes a tab that the user does not need. The handle ends.', { pageHandle }),
 ];
