@@ -448,6 +448,8 @@ export interface PageViews {
   find(id: number): PageView | null;
   /** Whether any view still waits for its page. The first one also waits for the start of the views' browser. */
   isOpening(): boolean;
+  /** Ends the pages of all views, and forgets their sign-ins and everything else that they have stored. */
+  forgetStorage(): Promise<void>;
 }
 
 // --------------------------------------------------------------------------------------------------------- dialogs

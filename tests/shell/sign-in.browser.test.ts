@@ -345,6 +345,28 @@ describe('the frame', () => {
     expect(await page.content()).not.toContain('A secret');
   });
 
+  it('shows another user neither the web pages of the last one nor what they have signed in to', async () => {
+    const { program, page, cloud, model, view, workspace } = await userWithScriptedModel();
+    const screen = new Screen(program);
+    const site = await formSite();
+    const panel = new PanelView(page);
+    const { path: workspacePath } = workspace;
+    const tabs = async () => (await program.request('browser:listTabs', { workspacePath })).data;
+    model.otherwise = 'Hi.';
+    await view.start('Order');
+    await view.idle();
+    await panel.browse(`${site.url}/account`, 'Unknown visitor');
+    expect(await tabs()).toHaveLength(1);
+
+    await screen.askToSignOut();
+    await screen.button('确认').click();
+    await screen.hasSize(LOGIN_WINDOW);
+    await screen.signIn(cloud, '13900139001');
+    expect(await tabs()).toEqual([]);
+    await view.start('Another order');
+    await panel.browse(`${site.url}/account`, 'Unknown visitor');
+  });
+
   it("keeps the forms of a project's settings for the same user when the cloud ends the session", async () => {
     const { cloud, screen } = await inTheFrame();
     const { page } = screen;

@@ -62,6 +62,12 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   closePolicy.addWebPages({
     holdAgentWork: () => browserRuntimeRegistry.list().some(({ viewManager }) => viewManager.holdsAgentWork()),
   });
+  // The next user must not find the pages of the last one, nor be signed in to sites as them.
+  config.userManager.onOtherUser(async () => {
+    browserRuntimeRegistry.destroyAll();
+    browserViewManager.destroyAllTabs();
+    await shell.views.forgetStorage().catch((error) => log.error('[Browser] The pages were not forgotten:', error));
+  });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
   server.events.eventDispatcher.on('event', (event) => {
     const tabId = openedTabIn(event);

@@ -103,6 +103,14 @@ export class ViewBrowser {
     this.holdRequests();
   }
 
+  async forgetPartitions(): Promise<void> {
+    const contexts = [...this.partitions.values()];
+    this.partitions.clear();
+    const forget = async (context: Promise<string>) =>
+      this.session.send('Target.disposeBrowserContext', { browserContextId: await context });
+    await Promise.all(contexts.map(forget));
+  }
+
   private get session(): ProtocolSession {
     return this.chromium.client.browser;
   }

@@ -50,6 +50,11 @@ export class ViewRegistry implements PageViews {
     return this.viewsBeingOpened > 0;
   }
 
+  async forgetStorage(): Promise<void> {
+    const browser = await this.browser?.catch(() => null);
+    await browser?.forgetPartitions();
+  }
+
   stop(): void {
     // One that did not start needs no stopping.
     this.browser?.then(({ chromium }) => chromium.client.close()).catch(() => undefined);

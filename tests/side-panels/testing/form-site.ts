@@ -50,6 +50,10 @@ export async function formSite() {
     if (pathname === '/wiki') return void response.end(WIKI);
     if (pathname === '/ticket') return void response.end(TICKET);
     if (pathname === '/feedback') return void response.end(FEEDBACK);
+    if (pathname === '/account') {
+      response.setHeader('Set-Cookie', 'user=me');
+      return void response.end(`<title>${request.headers.cookie ? 'Known' : 'Unknown'} visitor</title>`);
+    }
     response.end(pathname === '/' ? FORM : `<title>Page ${pathname.slice(1)}</title><h1>Thank you</h1>`);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');

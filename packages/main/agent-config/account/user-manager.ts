@@ -52,7 +52,10 @@ export class UserManager {
   private sessionExpired = false;
   /** Increases with every login and sign-out, so that a response to an earlier request can be discarded. */
   private authRevision = 0;
+  /** The last one since the start who has signed out, or whose session has ended. */
+  private lastPhone: string | null = null;
   private readonly expiryListeners: (() => void)[] = [];
+  private readonly otherUserListeners: (() => Promise<void>)[] = [];
 
   constructor(private readonly needs: UserManagerNeeds) {
     const { userDataFolder, cloudApi, log } = needs;
@@ -122,6 +125,8 @@ export class UserManager {
     const { phone, username = '', session_id: token = '', avatar = '' } = result.data ?? {};
     if (result.code === 0 && phone && token) {
       this.authRevision += 1;
+      const isOther = this.lastPhone !== null && this.lastPhone !== phone;
+      if (isOther) await Promise.all(this.otherUserListeners.map((forget) => forget()));
       const userInfo = { phone, username, token, avatar };
       this.saveUserInfo(userInfo);
       await this.needs.actions.emitWithReturn('user:loggedIn', { userInfo });
@@ -143,9 +148,15 @@ export class UserManager {
     this.expiryListeners.push(listener);
   }
 
+  /** Called before another user than the last one is signed in. The sign-in waits for the listener. */
+  onOtherUser(listener: () => Promise<void>): void {
+    this.otherUserListeners.push(listener);
+  }
+
   /** Forgets the user and turns the main window back to the sign-in view. */
   clearUserInfo(reason: 'logout' | 'expired' = 'expired'): void {
     this.authRevision += 1;
+    this.lastPhone = this.currentUser?.phone ?? this.lastPhone;
     this.currentUser = null;
     this.sessionExpired = reason === 'expired';
     // Each of the two alone already means "signed out" at the next start.
