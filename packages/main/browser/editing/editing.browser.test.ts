@@ -491,7 +491,7 @@ test.each([
 ])('only the edited text changes in a page with %s', async (_, page) => {
   const content = page.replace(
     '&#79;ld',
-    '<ul>\n<li>One\n<li id="edited">&#79;ld &copy;&#13; <?php echo 1 ?> {% if 2 > 1 %}yes{% endif %} A &amp; B\r\n</ul>',
+    '<ul>\n<li>One\n<li id="edited">&#79;ld &copy;&#13; <?php echo 1 ?> {% if 2 > 1 %}yes{% endif %} A &amp;\r\nB\r\n</ul>',
   );
   const { ask, pick, press, type, undo, saved } = await editing(content);
   await pick('#edited');
@@ -500,9 +500,9 @@ test.each([
   const edited = content.replace('&#79;ld', 'New &#79;ld');
   expect([(await ask('AutoSaveHtml')).msg, saved()]).toEqual(['ok', edited]);
   await press('End', 'End', 35);
-  await type(' C');
+  await type('s C');
   await ask('AutoSaveHtml');
-  expect(saved()).toBe(edited.replace('A &amp; B', 'A &amp; B C'));
+  expect(saved()).toBe(edited.replace('B\r\n</ul>', 'Bs C\r\n</ul>'));
   for (const _ of 'NC') await undo();
   await ask('AutoSaveHtml');
   expect(saved()).toBe(content);

@@ -96,6 +96,8 @@ function* differences(old: Piece[], now: Piece[], isSame: (one?: Piece, other?: 
   for (let [from, start] = [0, 0]; from < old.length || start < now.length; ) {
     const common = nextCommon(from, start);
     let [to, end] = common;
+    // The same spaces at both ends of a change stay as well.
+    while (from < to && start < end && isSame(old[from], now[start])) [from, start] = [from + 1, start + 1];
     while (to > from && end > start && isSame(old[to - 1], now[end - 1])) [to, end] = [to - 1, end - 1];
     if (to > from || end > start) yield { from, to, replacement: now.slice(start, end) };
     [from, start] = [common[0] + 1, common[1] + 1];
