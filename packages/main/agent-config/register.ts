@@ -106,10 +106,9 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
   registerDiagnosticsReporter(core, cloudApi);
   ready.add('app-context', () => void userManager.loadUserInfo());
   mainWindow.onCreated(({ page }) => {
-    // The login view needs no agent server, and would appear later.
+    // The login view needs no agent server, whose start would only delay it.
     page.on('document-received', () => getCurrentUserToken() && ready.runBackground());
   });
-  // Deriving the key takes long enough for the window to wait, while the browser's start leaves the time.
   ready.addPreparation(() => secrets.prepare());
   const refreshConfigSchemaCache = () => void injector.refreshSchemaCache();
   ready.add('agent-config-schema', refreshConfigSchemaCache);
@@ -177,7 +176,7 @@ function registerWorkspaceList({ shell, ready, log }: CoreServices, injector: Co
     try {
       getWorkspaceState();
     } catch {
-      // The step below meets the same failure, and reports it.
+      // The log has not started yet. The step below opens the list again, and its failure is reported.
     }
   });
   ready.add('workspaces', () => {

@@ -42,13 +42,13 @@ export class SecureStorage {
     private readonly log: Logger,
   ) {}
 
-  /** Derives the key in the background. Otherwise the first use does it, and blocks the program meanwhile. */
+  /** Derives the key in the background. Otherwise the first use does it, and blocks the program meanwhile. Never fails. */
   async prepare(): Promise<void> {
     try {
       const salt = this.salt();
       this.derived = { salt, key: await deriveKey(this.passPhrase, Buffer.from(salt, 'base64'), ...KEY_FORM) };
-    } catch (error) {
-      this.log.warn('[SecureStorage] The key could not be prepared:', error);
+    } catch {
+      // The log has not started yet. The first use tries again, and tells its caller.
     }
   }
 
