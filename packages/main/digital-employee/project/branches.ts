@@ -109,9 +109,13 @@ async function defaultBranchOf(repo: string): Promise<string> {
   return (await hasOrigin(repo)) ? findDefaultBranch(repo) : runGit(repo, ['branch', '--show-current']);
 }
 
-function succeeds(work: Promise<unknown>): Promise<boolean> {
-  return work.then(
+/** Throws when git was stopped before it could answer: a branch that counts as missing would be created anew. */
+function succeeds(question: Promise<unknown>): Promise<boolean> {
+  return question.then(
     () => true,
-    () => false,
+    (error) => {
+      if (error instanceof ProgramFailure && error.exitCode !== null) return false;
+      throw error;
+    },
   );
 }

@@ -11,7 +11,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -175,6 +175,21 @@ test('a hook that fails stops no start, and a checkout that fails leaves nothing
   const head = commit(repo, 'second');
   const second = await createWorkItemWorktree(repo, 'a2', 'BUG-2');
   expect(await readWorktreeStatus(second.path)).toMatchObject({ clean: true, commit: head });
+});
+
+test('a start keeps the work of a task when git cannot say whether its branch is there', async () => {
+  const repo = repository();
+  const { path, branch } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  const work = commit(path, 'by the agent');
+  rmSync(path, { recursive: true });
+  // As the system ends programs when it runs out of memory.
+  const programs = testFolder();
+  const killed = `#!/bin/sh\ncase "$*" in *show-ref*) kill -9 $$ ;; esac\nPATH='${process.env.PATH}' exec git "$@"`;
+  writeFileSync(join(programs, 'git'), killed, { mode: 0o755 });
+  vi.stubEnv('PATH', `${programs}${delimiter}${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(createWorkItemWorktree(repo, 'a1', 'BUG-1')).rejects.toThrow();
+  expect(git(repo, 'rev-parse', branch)).toBe(work);
 });
 
 test('only what somebody has changed makes a worktree unclean', async () => {
