@@ -226,3 +226,18 @@ export interface WorkItemEdit {
   priority?: string | null;
   deliveryMode: DeliveryMode;
 }
+
+/** Nothing has been prepared for a run yet. The user can then also mark the item as ready. */
+export function canCancelWorkItem({ status, currentExecutionId, rootSessionId, worktreePath }: WorkItem): boolean {
+  return (status === 'NEW' || status === 'READY') && !currentExecutionId && !rootSessionId && !worktreePath;
+}
+
+export function canEditWorkItem(item: WorkItem): boolean {
+  return canCancelWorkItem(item) && !item.branchName;
+}
+
+/** Counts a blocked item whose merge request has ended. After a closed one, nothing else is left to the user. */
+export function canReopenWorkItem({ status, mrStatus }: WorkItem): boolean {
+  const hasRequestEnded = mrStatus === 'merged' || mrStatus === 'closed';
+  return FINISHED_STATUSES.includes(status) || (status === 'BLOCKED' && hasRequestEnded);
+}

@@ -1,9 +1,9 @@
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { canEditWorkItem, type WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expect, test } from 'vitest';
 import { workItem, workItemEvent } from '../work-items/testing/work-items.ts';
 import { describeWorkItemEvent, milestonesOf, workItemBlockedReason } from './work-item-events.ts';
 import { formatWorkItemTime, labelOf, workItemSourceLabel, workItemStatusLabels } from './work-item-labels.ts';
-import { canDeleteWorkItem, isPristineWorkItem, workItemActions, workItemEmployeeId } from './work-item-rules.ts';
+import { canDeleteWorkItem, workItemActions, workItemEmployeeId } from './work-item-rules.ts';
 
 const PREPARED = { currentExecutionId: 'run' };
 const WITH_WORKTREE = { ...PREPARED, worktreePath: '/project/.velmor/task', branchName: 'velmor/task' };
@@ -37,9 +37,9 @@ test.each<[string, Partial<WorkItem>, string]>([
 });
 
 test('an item can be edited until something is prepared for it, and deleted unless it still has work or a worktree', () => {
-  expect(isPristineWorkItem(workItem())).toBe(true);
-  expect(isPristineWorkItem(workItem({ branchName: 'velmor/task' }))).toBe(false);
-  expect(isPristineWorkItem(workItem({ status: 'CANCELLED' }))).toBe(false);
+  expect(canEditWorkItem(workItem())).toBe(true);
+  expect(canEditWorkItem(workItem({ branchName: 'velmor/task' }))).toBe(false);
+  expect(canEditWorkItem(workItem({ status: 'CANCELLED' }))).toBe(false);
 
   expect(canDeleteWorkItem(workItem())).toBe(true);
   expect(canDeleteWorkItem(workItem({ status: 'READY' }))).toBe(false);

@@ -1,9 +1,10 @@
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import {
+  canCancelWorkItem,
+  canReopenWorkItem,
   FINISHED_STATUSES,
   type WorkItem,
   type WorkItemRow,
-  type WorkItemStatus,
 } from '@velmor/shared/digital-employee/work-item';
 import { textOrNone } from '../../shell/base/text-values.ts';
 
@@ -14,8 +15,6 @@ const DEFAULT_EMPLOYEE_ID = 'software-bug-fixer';
  * texts.
  */
 export type WorkItemAction = 'execute' | 'continue' | 'retry' | 'reopen' | 'ready' | 'cancelTask';
-
-const WAITING: readonly WorkItemStatus[] = ['NEW', 'READY'];
 
 /** The employee that an item belongs to. Items of older versions name it only in their detail. */
 export function workItemEmployeeId({ employeeId, detail }: Pick<WorkItemRow, 'employeeId' | 'detail'>): string {
@@ -44,29 +43,17 @@ export function filterWorkItems(items: readonly WorkItemRow[], employeeId: strin
 
 /** @param isSessionDeleted Whether the user has deleted the session in which a reviewed item would be changed. */
 export function workItemActions(item: WorkItem, gitRepository: boolean, isSessionDeleted = false): WorkItemAction[] {
-  const { status, mrStatus, rootSessionId, currentExecutionId, worktreePath } = item;
-  const waiting = WAITING.includes(status) && !rootSessionId;
-  const neverRun = waiting && !currentExecutionId && !worktreePath;
-  const blocked = status === 'BLOCKED';
-  // After a closed merge request, the host refuses to continue the item, and a new execution is the only way on.
-  const requestEnded = mrStatus === 'merged' || mrStatus === 'closed';
-
+  const { status, rootSessionId } = item;
   const offered: Record<WorkItemAction, boolean> = {
     // Also possible after a start that failed before its session was created: the next start continues that execution.
-    execute: waiting,
-    continue: blocked || (status === 'REVIEW_REQUIRED' && isSessionDeleted),
+    execute: (status === 'NEW' || status === 'READY') && !rootSessionId,
+    continue: status === 'BLOCKED' || (status === 'REVIEW_REQUIRED' && isSessionDeleted),
     retry: gitRepository && status === 'MR_PENDING',
-    reopen: gitRepository && (hasEnded(item) || (blocked && requestEnded)),
-    ready: neverRun && status === 'NEW',
-    cancelTask: neverRun,
+    reopen: gitRepository && canReopenWorkItem(item),
+    ready: canCancelWorkItem(item) && status === 'NEW',
+    cancelTask: canCancelWorkItem(item),
   };
   return (Object.keys(offered) as WorkItemAction[]).filter((action) => offered[action]);
-}
-
-/** Whether the item can still be edited, because nothing has been prepared for it yet. */
-export function isPristineWorkItem(item: WorkItem | null | undefined): boolean {
-  if (!item || !WAITING.includes(item.status)) return false;
-  return !item.currentExecutionId && !item.rootSessionId && !item.worktreePath && !item.branchName;
 }
 
 export function canDeleteWorkItem(item: WorkItem): boolean {

@@ -1,4 +1,4 @@
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { canEditWorkItem, type WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
@@ -8,7 +8,7 @@ import { Notice } from '../form/notice.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { hasFailedRegression, isSessionDeleted, workItemBlockedReason } from '../model/work-item-events.ts';
 import { deliveryModeLabels, labelOf, workItemStatusLabels } from '../model/work-item-labels.ts';
-import { canDeleteWorkItem, isPristineWorkItem, workItemActions } from '../model/work-item-rules.ts';
+import { canDeleteWorkItem, workItemActions } from '../model/work-item-rules.ts';
 import { ActionButton } from './action-button.tsx';
 import { DeliveryFacts } from './delivery-facts.tsx';
 import { DeliveryReport } from './delivery-report.tsx';
@@ -96,7 +96,7 @@ function StatusRow(props: PartProps & { onEdit(): void; onOpenSession(sessionId:
       <span className="text-ink-3">{type}</span>
       <span>{labelOf(deliveryModeLabels, deliveryMode, deliveryModeLabels.AUTO)}</span>
       <span className="ml-auto flex gap-2">
-        {isPristineWorkItem(item) && (
+        {canEditWorkItem(item) && (
           <ActionButton busy={busy} onClick={onEdit}>
             {t('halden.digitalEmployeeText.text087')}
           </ActionButton>

@@ -1,5 +1,5 @@
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
-import { FINISHED_STATUSES, type WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { canCancelWorkItem, FINISHED_STATUSES, type WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
@@ -144,8 +144,7 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
     answer(400, () => {
       const [, status] = requireTexts('id/status 不能为空', params.id, params.status);
       const { id, item } = guards.requireOwnedWorkItem(params.id, params.workspaceId);
-      const hasRun = item.currentExecutionId || item.rootSessionId || item.worktreePath;
-      if (hasRun || (item.status !== 'NEW' && item.status !== 'READY')) {
+      if (!canCancelWorkItem(item)) {
         throw new Error('仅未执行任务可手动标记待处理或取消，运行中的任务请进入会话处理');
       }
       if (status !== 'READY' && status !== 'CANCELLED') {

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs';
-import { FINISHED_STATUSES, type WorkItem, type WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
+import { canReopenWorkItem, type WorkItem, type WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { startOfNextExecution } from '../delivery/request-events.ts';
-import { hasEnded } from '../merge-requests/merge-request-provider.ts';
 import { listGitBranches } from '../project/branches.ts';
 import { readWorktreeStatus } from '../project/git-worktrees.ts';
 import { needsWorktree } from '../project/repository-root.ts';
@@ -42,7 +41,7 @@ export class WorkItemReopening {
     const { startingWorkItems, reopeningWorkItems } = preparing;
     const isGit = await needsWorktree(preparation.existing(id).workspacePathSnapshot);
     const item = preparation.existing(id);
-    if (!isEnded(item)) throw new Error(`只有已结束任务可以重新开启，当前状态：${item.status}`);
+    if (!canReopenWorkItem(item)) throw new Error(`只有已结束任务可以重新开启，当前状态：${item.status}`);
     preparation.requirePermission(item);
     const wanted = trimmed(reopening);
     assertComplete(item, wanted, isGit);
@@ -111,11 +110,6 @@ export class WorkItemReopening {
       });
     });
   }
-}
-
-/** Counts a blocked item whose merge request has ended. After a closed one, nothing else is left to the user. */
-function isEnded({ status, mrStatus }: WorkItem): boolean {
-  return FINISHED_STATUSES.includes(status) || (status === 'BLOCKED' && hasEnded(mrStatus));
 }
 
 function trimmed({ reason, sourceBranch, targetBranch, branchMode }: Reopening): Reopening {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  canEditWorkItem,
   FINISHED_STATUSES,
   type WorkItem,
   type WorkItemDetail,
@@ -524,10 +525,7 @@ export class WorkItemStore {
   /** The user's edit, which is possible until the first execution. */
   editPending(id: string, patch: WorkItemEdit, actorId: string | null = null): WorkItem {
     const item = this.existing(id);
-    const isStarted = item.currentExecutionId || item.rootSessionId || item.worktreePath || item.branchName;
-    if (isStarted || (item.status !== 'NEW' && item.status !== 'READY')) {
-      throw new Error('只有尚未开始执行的任务可以编辑');
-    }
+    if (!canEditWorkItem(item)) throw new Error('只有尚未开始执行的任务可以编辑');
     const { description = item.description, priority = item.priority } = patch;
     const edited = {
       title: patch.title.trim(),
