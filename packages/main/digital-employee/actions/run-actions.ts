@@ -68,7 +68,8 @@ export function registerRunActions(actions: ActionDispatcher, needs: Needs): voi
       requireTexts('id 不能为空', params.id);
       guards.requireLocalWorkspace(params.workspaceId);
       const { id } = guards.requireOwnedWorkItem(params.id, params.workspaceId);
-      return start.startWorkItemExecution(id, trimmedText(params.directory) || undefined, params.allowed);
+      const expectedDirectory = trimmedText(params.directory) || undefined;
+      return start.startWorkItemExecution(id, { expectedDirectory, allowed: params.allowed });
     }),
   );
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { canReopenWorkItem, type WorkItem, type WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { startOfNextExecution } from '../delivery/request-events.ts';
+import type { BranchStart } from '../project/branch-start.ts';
 import { listGitBranches } from '../project/branches.ts';
 import { readWorktreeStatus } from '../project/git-worktrees.ts';
 import { needsWorktree } from '../project/repository-root.ts';
@@ -48,20 +49,22 @@ export class WorkItemReopening {
     if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) throw new Error('任务正在准备中，请勿重复提交');
 
     reopeningWorkItems.add(id);
+    let branchStart: BranchStart | null;
     try {
-      await this.openExecution(item, wanted, isGit, allowed);
+      branchStart = await this.openExecution(item, wanted, isGit, allowed);
     } finally {
       reopeningWorkItems.delete(id);
     }
-    return start.startWorkItemExecution(id, undefined, allowed);
+    return start.startWorkItemExecution(id, { allowed, branchStart });
   }
 
+  /** Returns where its branch starts. */
   private async openExecution(
     requested: WorkItem,
     wanted: Reopening,
     isGit: boolean,
     allowed: RefusalReason | undefined,
-  ): Promise<void> {
+  ): Promise<BranchStart | null> {
     const { preparation } = this.needs;
     const store = this.needs.getWorkItemStore();
     await preparation.installSkills(requested);
@@ -74,7 +77,7 @@ export class WorkItemReopening {
     const sourceBranch = (isReused && previous?.sourceBranch) || wanted.sourceBranch;
 
     const plan = { isGit, sourceBranch, branchName: reused.branchName };
-    const { item, employeeContext } = await preparation.prepareExecution(requested, plan, allowed);
+    const { item, employeeContext, start } = await preparation.prepareExecution(requested, plan, allowed);
     store.transaction(() => {
       store.learnings.invalidateTaskLearnings(item.id);
       const { id: executionId, executionNumber } = store.createExecution(item.id, {
@@ -109,6 +112,7 @@ export class WorkItemReopening {
         },
       });
     });
+    return start;
   }
 }
 

@@ -20,6 +20,15 @@ export interface StartedRun {
   session: AgentSession;
 }
 
+interface StartOptions {
+  /** The folder in which the caller expects the run. Any other is refused. */
+  expectedDirectory?: string;
+  /** The reason of an earlier refusal, to which the user has said yes. */
+  allowed?: RefusalReason;
+  /** Where the branch starts, if that was chosen when the execution was opened. */
+  branchStart?: BranchStart | null;
+}
+
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
   preparation: RunPreparation;
@@ -30,11 +39,7 @@ interface Needs {
 export class WorkItemStart {
   constructor(private readonly needs: Needs) {}
 
-  /**
-   * @param expectedDirectory The folder in which the caller expects the run. Any other is refused.
-   * @param allowed The reason of an earlier refusal, to which the user has said yes.
-   */
-  async startWorkItemExecution(id: string, expectedDirectory?: string, allowed?: RefusalReason): Promise<StartedRun> {
+  async startWorkItemExecution(id: string, options: StartOptions): Promise<StartedRun> {
     const { preparation, preparing } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
     if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) {
@@ -49,7 +54,7 @@ export class WorkItemStart {
 
     startingWorkItems.add(id);
     try {
-      return await this.start(item, expectedDirectory, allowed);
+      return await this.start(item, options);
     } catch (error) {
       // Keep what was created: the next start continues with it.
       preparation.recordError(item, error);
@@ -59,12 +64,15 @@ export class WorkItemStart {
     }
   }
 
-  private async start(before: WorkItem, expectedDirectory?: string, allowed?: RefusalReason): Promise<StartedRun> {
+  private async start(before: WorkItem, options: StartOptions): Promise<StartedRun> {
+    const { expectedDirectory, allowed } = options;
     const { preparation, getWorkItemStore } = this.needs;
     const { id } = before;
     const isGit = await needsWorktree(before.workspacePathSnapshot);
     const requested = preparation.requireUnchanged(before);
-    const start = requested.currentExecutionId ? null : await this.openExecution(requested, isGit, allowed);
+    const start = requested.currentExecutionId
+      ? options.branchStart
+      : await this.openExecution(requested, isGit, allowed);
     const prepared = preparation.ensureEmployeeContext(preparation.existing(id), allowed);
     const item = await preparation.attachFeedbackLog(prepared);
 
