@@ -28,7 +28,7 @@ export class MergedRegression {
 
   /**
    * Ends an item whose merge request was merged or closed, whatever its worktree holds. Throws when the item cannot be
-   * changed. The promise is that of the regression, if there is one.
+   * changed. Completes after the regression, if there is one.
    */
   endWithRequest(item: WorkItem, request: MergeRequestInfo, how: Omit<StatusChange, 'actorType'>): Promise<void> {
     const end = { ...how, actorType: 'integration', patch: mergeRequestFields(request) } as const;

@@ -86,9 +86,8 @@ export class RunPreparation {
   }
 
   /**
-   * Asks the user everything that has to be answered before the next execution: as long as that is not open, a user who does
-   * not agree can still edit or delete the item. Returns the context that the execution will store, and where its branch
-   * starts.
+   * Reads what the next execution needs: the context that it will store, and where its branch starts. Refuses with each
+   * question that the user has to answer first. Until the execution is opened, the user can still edit or delete the item.
    * @param plan Its branch is that of an earlier execution, if this one continues there.
    * @param answered The reason of an earlier refusal, to which the user has said yes.
    */
@@ -97,7 +96,7 @@ export class RunPreparation {
     { isGit, ...branches }: { isGit: boolean; sourceBranch: string | null; branchName?: string | null },
     answered?: RefusalReason,
   ) {
-    const start = isGit ? await findStart(before, branches) : null;
+    const start = isGit ? await findBranchStart(before, branches) : null;
     const item = this.requireUnchanged(before);
     const { workspacePathSnapshot: project, workspaceId } = item;
     const { allowedConnections, contexts } = this.needs;
@@ -111,7 +110,7 @@ export class RunPreparation {
 
   /**
    * Stores the context with which the execution works. Until its first prompt could be made, the user may still have to
-   * correct the project's configuration, which is therefore read again, with the question about what it starts.
+   * correct the project's configuration, which is therefore read again. Refuses with the question about what it starts.
    */
   ensureEmployeeContext(item: WorkItem, answered?: RefusalReason): WorkItem {
     const { employeeContext: stored, integrationContextReadAt } = item.detail;
@@ -137,7 +136,7 @@ export class RunPreparation {
   async createWorktree(item: WorkItem, allowed?: RefusalReason, chosen?: BranchStart | null): Promise<string> {
     const { workspacePathSnapshot, id, sourceKey, executionNumber, sourceBranch, branchName, worktreePath } = item;
     if (!workspacePathSnapshot) throw new Error('WorkItem 缺少可执行目录');
-    const start = chosen ?? (await findStart(item, { ...expectedWorktreeBinding(item), sourceBranch }));
+    const start = chosen ?? (await findBranchStart(item, { ...expectedWorktreeBinding(item), sourceBranch }));
     requireConsent(start?.question, allowed);
     const startedWithoutOrigin = !(await hasOrigin(workspacePathSnapshot)) || undefined;
     const reused = item.detail.executionBranchMode === 'reuse' ? { branchName, worktreePath } : {};
@@ -245,7 +244,7 @@ export function workspaceFolderOf({ executionWorkspaceId, workspacePathSnapshot 
 }
 
 /** Null when the branch is there already. Research publishes nothing, and asks nothing. */
-function findStart(
+function findBranchStart(
   { workspacePathSnapshot, deliveryMode }: WorkItem,
   { sourceBranch, branchName = null }: { sourceBranch: string | null; branchName?: string | null },
 ): Promise<BranchStart | null> {
