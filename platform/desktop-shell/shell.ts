@@ -313,13 +313,21 @@ export interface PageViewEvents {
   /**
    * A link, a form or a script of the page leads away, or a step back or forward, and the page asks its user whether to
    * leave. It waits, with all that it would send, until `answer` is called. Nobody is asked about what the host loads.
+   * `signal` aborts when the page no longer waits, also because it has gone.
    */
-  'leave-asked': { answer(leave: boolean): void };
+  'leave-asked': { answer(leave: boolean): void; signal: AbortSignal };
   /**
    * The page asks its user by `confirm()`, or by `prompt()` with a text to begin with. It waits until `answer` is called:
    * null is "Cancel", and a text the user's answer to `prompt()`. `byUser`: the user has just pressed something in the page.
+   * `signal` as above.
    */
-  'question-asked': { text: string; input: string | null; byUser: boolean; answer(input: string | null): void };
+  'question-asked': {
+    text: string;
+    input: string | null;
+    byUser: boolean;
+    answer(input: string | null): void;
+    signal: AbortSignal;
+  };
   /**
    * The page or one of its frames is about to read a local file: as a frame, an image, a script or in any other way
    * than the page's own navigation. Held back, that one request fails.
@@ -464,6 +472,8 @@ export interface MessageBoxOptions {
   cancelButton?: number;
   /** The box belongs to this window and covers it. */
   window?: ShellWindow;
+  /** Closes the box. */
+  signal?: AbortSignal;
 }
 
 export interface FileFilter {
@@ -480,7 +490,13 @@ export interface Dialogs {
   /** Resolves to the index of the chosen button; closing the box gives `cancelButton`. */
   showMessage(options: MessageBoxOptions): Promise<number>;
   /** Asks for one line of text. Null when the user cancels, as with the second button. */
-  askText(options: { title: string; message: string; text: string; buttons: [string, string] }): Promise<string | null>;
+  askText(options: {
+    title: string;
+    message: string;
+    text: string;
+    buttons: [string, string];
+    signal?: AbortSignal;
+  }): Promise<string | null>;
   showError(title: string, text: string): void;
   openFiles(options: { title?: string; filters?: FileFilter[]; multiple?: boolean }): Promise<OpenResult>;
   openFolder(options: { title?: string; canCreate?: boolean }): Promise<OpenResult>;

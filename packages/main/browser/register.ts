@@ -31,7 +31,8 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const coordinator = new BrowserAutomationCoordinator();
   const isRunning = (sessionId: string) =>
     server.events.activityStore.snapshot().some(({ runningSessionIds }) => runningSessionIds.includes(sessionId));
-  const questions = { dialogs: shell.dialogs, mayDiscardInput: () => closePolicy.askToDiscardInput() };
+  const mayDiscardInput = (signal: AbortSignal) => closePolicy.askToDiscardInput(signal);
+  const questions = { dialogs: shell.dialogs, mayDiscardInput };
   const createViewManager = (identity: RuntimeIdentity) => {
     const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
     const surface = isNative ? new WebContentsViewSurface(shell.views, log) : new WebviewSurface();

@@ -95,11 +95,11 @@ export class DialogWindows implements Dialogs {
     kind: MessageContent['kind'],
     input: string | null = null,
   ): Promise<{ index: number; input: string }> {
-    const { title, message, detail = '', buttons, defaultButton = 0, cancelButton = 0 } = options;
+    const { title, message, detail = '', buttons, defaultButton = 0, cancelButton = 0, signal } = options;
     const parent = options.window && this.windows.find(options.window.id);
     const area = (await parent?.bounds()) ?? this.windows.displays()[0]?.workArea;
     let pressed = { index: cancelButton, input: '' };
-    if (parent?.isDestroyed()) return pressed;
+    if (parent?.isDestroyed() || signal?.aborted) return pressed;
     const content: MessageContent = { type: 'message', kind, message, detail, input, buttons, defaultButton };
     const position = area && centredIn(area, MESSAGE_SIZE);
     const box = this.open({ ...MESSAGE_SIZE, title, position }, content, parent);
@@ -114,6 +114,7 @@ export class DialogWindows implements Dialogs {
         box.destroy();
       },
     });
+    signal?.addEventListener('abort', () => box.destroy());
     await closing(box);
     return pressed;
   }

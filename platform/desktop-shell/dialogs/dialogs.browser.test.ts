@@ -65,6 +65,14 @@ test('a message box grows with its text, shows it as plain text, and closes with
   expect(await answer).toBe(2);
 });
 
+test('a box is closed by its signal, as if the user had cancelled', async () => {
+  const asking = new AbortController();
+  const answer = dialogs.showMessage({ ...QUESTION, signal: asking.signal });
+  await (await running.nextDialog()).getByText(QUESTION.message).waitFor();
+  asking.abort();
+  expect(await answer).toBe(2);
+});
+
 test('a page’s yes/no box holds the page until the user has answered, in the page’s language', async () => {
   const { page } = await running.open();
   for (const [language, button, expected] of [

@@ -223,26 +223,27 @@ test.each([
   ['by one box after another', '', 'while (!confirm());'],
 ])('a page that waits for its user, whom it has asked %s, can be led elsewhere and closed', async (_, script, step) => {
   const { view, type, show } = await openTab();
-  let isAsked = false;
-  for (const name of ['leave-asked', 'question-asked'] as const) view.on(name, () => (isAsked = true));
+  let asked: AbortSignal | undefined;
+  for (const name of ['leave-asked', 'question-asked'] as const) view.on(name, ({ signal }) => (asked = signal));
+  const isWaiting = () => asked?.aborted === false;
   const ask = async () => {
     await show(script);
     await type();
-    isAsked = false;
     await view.runScript(later(step));
-    await eventually(() => isAsked);
+    await eventually(isWaiting);
   };
   await ask();
   expect(await view.asksToStay()).toBe(script === PREVENTS);
   // A script that asks again after each answer holds its process. Only closing the page ends it.
   if (!step.startsWith('while')) {
     await view.loadUrl(addressOf('next'));
-    expect(await view.runScript('location.pathname')).toBe('/next');
+    expect([await view.runScript('location.pathname'), isWaiting()]).toEqual(['/next', false]);
     await ask();
     const gone = nextEvent(view, 'render-process-gone');
     const { stdout } = await promisify(execFile)('pgrep', ['-f', `type=renderer.*${running.home}.*view-profile`]);
     for (const id of stdout.trim().split('\n')) process.kill(Number(id), 'SIGKILL');
     await gone;
+    expect(isWaiting()).toBe(false);
     const loaded = nextEvent(view, 'dom-ready');
     view.reload();
     await loaded;
@@ -252,5 +253,5 @@ test.each([
   const detached = nextEvent(view.debugger, 'detached');
   view.destroy();
   await detached;
-  expect(await view.asksToStay()).toBe(false);
+  expect([await view.asksToStay(), isWaiting()]).toEqual([false, false]);
 });

@@ -17,14 +17,21 @@ interface QuestionNeeds {
   tell<Name extends 'leave-asked' | 'question-asked' | 'alerted'>(name: Name, event: PageViewEvents[Name]): boolean;
 }
 
+interface OpenQuestion {
+  answer(accept: boolean, input?: string): void;
+  isAboutLeaving: boolean;
+  /** Aborted when the page no longer waits. */
+  waiting: AbortController;
+}
+
 /**
  * What a page tells its user by `alert()` and asks them: whether to leave it, and by `confirm()` and `prompt()`. The browser
  * holds the page, with all that it would send, until there is an answer. Where nobody can give one, the shell does at once:
  * the page is left, and all else gets "Cancel".
  */
 export class PageQuestions {
-  /** Answers the question that the page waits for. */
-  private open: { answer(accept: boolean, input?: string): void; isAboutLeaving: boolean } | null = null;
+  /** The question that the page waits for. */
+  private open: OpenQuestion | null = null;
   /** Whether a handler for leaving the shown document did not end in time. It would not do so at the next step either. */
   isStuck = false;
   private isHostStep = false;
@@ -33,7 +40,9 @@ export class PageQuestions {
   constructor(private readonly needs: QuestionNeeds) {
     const { session } = needs.target;
     session.on('Page.javascriptDialogOpening', (dialog) => this.hear(dialog));
-    session.on('Page.javascriptDialogClosed', () => (this.open = null));
+    session.on('Page.javascriptDialogClosed', () => this.close());
+    session.onEnd(() => this.close());
+    needs.target.onCrash(() => this.close());
     needs.target.onDocument(() => {
       this.isStuck = false;
       this.endStep();
@@ -71,29 +80,37 @@ export class PageQuestions {
     return isAsking === true;
   }
 
+  private close(): void {
+    const { open } = this;
+    this.open = null;
+    open?.waiting.abort();
+  }
+
   private hear({ type, message: text, defaultPrompt = '' }: EventPayload<'Page.javascriptDialogOpening'>): void {
     const { target, screen, tell } = this.needs;
     const answer = (accept: boolean, promptText?: string) => {
       // The page may have gone on, and ask something else now.
       if (this.open?.answer !== answer) return;
-      this.open = null;
+      this.close();
       target.session.post('Page.handleJavaScriptDialog', { accept, promptText });
     };
     const isAboutLeaving = type === 'beforeunload';
     const byUser = screen.isUserActing();
-    this.open = { answer, isAboutLeaving };
+    const waiting = new AbortController();
+    const { signal } = waiting;
+    this.open = { answer, isAboutLeaving, waiting };
     if (type === 'alert') {
       answer(true);
       if (byUser) tell('alerted', { text });
     } else if (isAboutLeaving) {
-      if (this.isHostStep || !screen.isUsedByUser || !tell('leave-asked', { answer })) answer(true);
+      if (this.isHostStep || !screen.isUsedByUser || !tell('leave-asked', { answer, signal })) answer(true);
     } else {
       const answerBox = (input: string | null) => {
         // The next question of the page is for the same user, however long they have taken for this one.
         if (byUser && this.open?.answer === answer) screen.noteUserAct();
         answer(input !== null, input ?? undefined);
       };
-      const question = { text, input: type === 'prompt' ? defaultPrompt : null, byUser, answer: answerBox };
+      const question = { text, input: type === 'prompt' ? defaultPrompt : null, byUser, answer: answerBox, signal };
       // As in every browser, a page can't ask anything while it is asked whether to leave it.
       if (this.isHostStep || this.isBeingAsked || !tell('question-asked', question)) answer(false);
     }

@@ -3,6 +3,8 @@ import { tabKeyOf } from '../driving/tab-key.ts';
 import { testBrowser } from '../testing/test-browser.ts';
 import { testView } from '../testing/test-view.ts';
 
+const { signal } = new AbortController();
+
 async function shownPage() {
   const { manager, questions, coordinator, runtimeId } = testBrowser();
   const tabId = (await manager.createTab())?.tabId ?? expect.fail('No tab');
@@ -16,12 +18,13 @@ test.each([true, false])('a link, form or script leaves the page as the user dec
   const { page, questions, pressAsUser, giveToAgent } = await shownPage();
   questions.mayDiscardInput.mockResolvedValue(agreed);
   const answer = vi.fn();
-  page.tell('leave-asked', { answer });
+  page.tell('leave-asked', { answer, signal });
   // Also when the user clicks in a page that the agent still holds.
   giveToAgent();
   pressAsUser();
-  page.tell('leave-asked', { answer });
+  page.tell('leave-asked', { answer, signal });
   await expect.poll(() => answer.mock.calls).toEqual([[agreed], [agreed]]);
+  expect(questions.mayDiscardInput.mock.calls).toEqual([[signal], [signal]]);
 });
 
 test.each([
@@ -35,11 +38,11 @@ test.each([
   questions.dialogs.askText.mockResolvedValue(given.typed ?? null);
   const input = given.asked === 'prompt' ? 'a.txt' : null;
   const answer = vi.fn();
-  page.tell('question-asked', { text: 'New name?', input, byUser: true, answer });
+  page.tell('question-asked', { text: 'New name?', input, byUser: true, answer, signal });
   await expect.poll(() => answer.mock.calls).toEqual([[given.gets]]);
   const { showMessage, askText } = questions.dialogs;
   const [box] = (input === null ? showMessage : askText).mock.lastCall ?? expect.fail('Nobody was asked');
-  expect(box).toMatchObject({ title: expect.stringContaining('shop.test'), message: 'New name?' });
+  expect(box).toMatchObject({ title: expect.stringContaining('shop.test'), message: 'New name?', signal });
   // Its window would be covered, and with it the tab, which may have to be closed.
   expect(box).not.toHaveProperty('window');
 });

@@ -8,8 +8,8 @@ const BUTTONS: [string, string] = ['确定', '取消'];
 /** How the user is asked. */
 export interface UserQuestions {
   dialogs: Pick<Dialogs, 'showMessage' | 'askText'>;
-  /** Whether a page may be left that asks its user to stay. */
-  mayDiscardInput(): Promise<boolean>;
+  /** Whether a page may be left that asks its user to stay. The signal ends the question. */
+  mayDiscardInput(signal: AbortSignal): Promise<boolean>;
 }
 
 /**
@@ -22,12 +22,12 @@ export function answerPageQuestions(
   { dialogs, mayDiscardInput, isAgentActing }: UserQuestions & { isAgentActing(): boolean },
 ): Unsubscribe[] {
   return [
-    page.on('leave-asked', ({ answer }) => {
-      if (!isAgentActing()) return void mayDiscardInput().then(answer);
+    page.on('leave-asked', ({ answer, signal }) => {
+      if (!isAgentActing()) return void mayDiscardInput(signal).then(answer);
       answer(!tab.holdsUserWork);
       if (tab.holdsUserWork) tab.tellAgent('The page has not been left, because the user has unsaved text in it.');
     }),
-    page.on('question-asked', ({ text, input, byUser, answer }) => {
+    page.on('question-asked', ({ text, input, byUser, answer, signal }) => {
       const message = text.slice(0, MAX_QUESTION_LENGTH);
       if (!byUser) {
         tab.tellAgent(`The page has asked "${message}", and got the answer "Cancel".`);
@@ -35,9 +35,10 @@ export function answerPageQuestions(
       }
       // Without a window: a page can ask without end, and its tab has to stay within reach.
       const title = `${URL.parse(page.url)?.host || '网页'} 询问`;
-      if (input !== null) return void dialogs.askText({ title, message, text: input, buttons: BUTTONS }).then(answer);
-      const box = { kind: 'information', title, message, buttons: BUTTONS, cancelButton: 1 } as const;
-      void dialogs.showMessage(box).then((button) => answer(button === 0 ? '' : null));
+      const box = { title, message, buttons: BUTTONS, signal };
+      if (input !== null) return void dialogs.askText({ ...box, text: input }).then(answer);
+      const pressed = dialogs.showMessage({ ...box, kind: 'information', cancelButton: 1 });
+      void pressed.then((button) => answer(button === 0 ? '' : null));
     }),
   ];
 }

@@ -16,7 +16,7 @@ export function testBrowser(directory = '/home/user/project', leases?: BrowserLe
   const views = { isOpening: vi.fn(() => false) };
   const questions = {
     dialogs: { showMessage: vi.fn<Dialogs['showMessage']>(), askText: vi.fn<Dialogs['askText']>() },
-    mayDiscardInput: vi.fn<() => Promise<boolean>>(),
+    mayDiscardInput: vi.fn<(signal: AbortSignal) => Promise<boolean>>(),
   };
   const running = new Set<string>();
   const isRunning = (sessionId: string) => running.has(sessionId);

@@ -141,8 +141,11 @@ export class ClosePolicy {
     } else this.afterUnsavedInput(next);
   }
 
-  /** Also for a web page that asks its user before it is left. False while the question is already open. */
-  askToDiscardInput(): Promise<boolean> {
+  /**
+   * Also for a web page that asks its user before it is left. False while the question is already open, and when the signal
+   * closes it.
+   */
+  askToDiscardInput(signal?: AbortSignal): Promise<boolean> {
     return this.ask('discard', {
       kind: 'warning',
       title: '尚未保存',
@@ -150,6 +153,7 @@ export class ClosePolicy {
       detail: '继续后，这些内容不会保留。',
       buttons: ['放弃并继续', '取消'],
       defaultButton: 1,
+      signal,
     });
   }
 
