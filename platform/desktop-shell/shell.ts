@@ -318,16 +318,9 @@ export interface PageViewEvents {
   'leave-asked': { answer(leave: boolean): void; signal: AbortSignal };
   /**
    * The page asks its user by `confirm()`, or by `prompt()` with a text to begin with. It waits until `answer` is called:
-   * null is "Cancel", and a text the user's answer to `prompt()`. `byUser`: the user has just pressed something in the page.
-   * `signal` as above.
+   * null is "Cancel", and a text the user's answer to `prompt()`. `signal` as above.
    */
-  'question-asked': {
-    text: string;
-    input: string | null;
-    byUser: boolean;
-    answer(input: string | null): void;
-    signal: AbortSignal;
-  };
+  'question-asked': { text: string; input: string | null; answer(input: string | null): void; signal: AbortSignal };
   /**
    * The page or one of its frames is about to read a local file: as a frame, an image, a script or in any other way
    * than the page's own navigation. Held back, that one request fails.
@@ -407,6 +400,11 @@ export interface PageView extends EventSource<PageViewEvents> {
    * Never when the user has pressed nothing in it, or when it does not answer.
    */
   asksToStay(): Promise<boolean>;
+  /**
+   * Whether what the page does now can be the effect of its user's key or click: they have just pressed it, and no program
+   * has pressed anything in the page since.
+   */
+  isUserActing(): boolean;
   /**
    * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
    * address has the name "DownloadError".

@@ -48,7 +48,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   readonly debugger: ViewDebugger;
   interactive = true;
   private readonly page: Promise<ViewPage>;
-  private navigation: ViewNavigation | null = null;
+  private opened: ViewPage | null = null;
   private destroyed = false;
 
   constructor(
@@ -66,7 +66,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   get url(): string {
-    return this.navigation?.url ?? 'about:blank';
+    return this.opened?.navigation.url ?? 'about:blank';
   }
 
   /** Null when the view could not be made. */
@@ -79,19 +79,23 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   isLoading(): boolean {
-    return !this.destroyed && (this.navigation?.loading ?? false);
+    return !this.destroyed && (this.opened?.navigation.loading ?? false);
   }
 
   canGoBack(): boolean {
-    return this.navigation?.canGo('back') === true;
+    return this.opened?.navigation.canGo('back') === true;
   }
 
   canGoForward(): boolean {
-    return this.navigation?.canGo('forward') === true;
+    return this.opened?.navigation.canGo('forward') === true;
   }
 
   isFormAnswer(): boolean {
-    return this.navigation?.isFormAnswer === true;
+    return this.opened?.navigation.isFormAnswer === true;
+  }
+
+  isUserActing(): boolean {
+    return this.opened?.screen.isUserActing() === true;
   }
 
   async asksToStay(): Promise<boolean> {
@@ -216,10 +220,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     });
     screen.on('used', () => navigation.noteUse());
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
-    this.navigation = navigation;
     const mayLead = (request: WindowRequest) => this.isAllowed('new-window', request);
     const newWindows = new NewWindows({ target, gates, frames, screen, navigation, questions, mayLead });
-    return { target, window, navigation, questions, screen, newWindows };
+    this.opened = { target, window, navigation, questions, screen, newWindows };
+    return this.opened;
   }
 
   /** The kernel ends the whole browser when the memory runs out. To the listeners that is a crash of each page. */

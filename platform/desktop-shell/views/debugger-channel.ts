@@ -10,6 +10,8 @@ const TEXTS_OF_KEYS = new Map([
   ['Enter', '\r'],
   ['Space', ' '],
 ]);
+/** These press nothing. */
+const MOUSE_MOVES = ['mouseMoved', 'mouseWheel'];
 
 /** A separate session with a view's page, which does not receive the events of the shell's own commands. */
 export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerChannel {
@@ -47,7 +49,7 @@ export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
     const isKeyDown = method === 'Input.dispatchKeyEvent' && params.type === 'keyDown';
     const text = isKeyDown ? TEXTS_OF_KEYS.get(String(params.code)) : undefined;
     const [session, { window, screen }] = await Promise.all([this.attachment, this.page]);
-    if (method.startsWith('Input.')) screen.endUserAct();
+    if (method.startsWith('Input.') && !MOUSE_MOVES.includes(String(params.type))) screen.endUserAct();
     if (method === 'DOM.setFileInputFiles') await screen.prepareUpload(params.files as string[]);
     return window.whileAwake(() => session.sendRaw(method, { text, ...params }));
   }

@@ -193,8 +193,8 @@ test('the answers to the boxes of a page arrive, and tell whether they are for i
   const { now } = Date;
   const clock = vi.spyOn(Date, 'now');
   onTestFinished(() => clock.mockRestore());
-  view.on('question-asked', ({ answer, ...question }) => {
-    asked.push(question);
+  view.on('question-asked', ({ text, input, answer }) => {
+    asked.push({ text, input, byUser: view.isUserActing() });
     // The user takes a minute for each answer.
     clock.mockImplementation(() => now() + asked.length * 60_000);
     setTimeout(() => answer(answers[asked.length - 1] ?? null), 100);
@@ -212,6 +212,10 @@ test('the answers to the boxes of a page arrive, and tell whether they are for i
     { text: 'More?', input: '', byUser },
   ]);
   await view.debugger.attach('1.3');
+  // The mouse of a program passes over the page, which is still busy with what its user has asked for.
+  await view.debugger.sendCommand('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 300, y: 200 });
+  expect(await view.runScript(`confirm('Still?')`)).toBe(false);
+  expect(asked.at(-1)).toEqual({ text: 'Still?', input: null, byUser });
   await view.debugger.sendCommand('Input.insertText', { text: 'by a program' });
   expect(await view.runScript(`confirm('Sure?')`)).toBe(false);
   expect(asked.at(-1)).toEqual({ text: 'Sure?', input: null, byUser: false });

@@ -110,7 +110,7 @@ export class PageQuestions {
         if (byUser && this.open?.answer === answer) screen.noteUserAct();
         answer(input !== null, input ?? undefined);
       };
-      const question = { text, input: type === 'prompt' ? defaultPrompt : null, byUser, answer: answerBox, signal };
+      const question = { text, input: type === 'prompt' ? defaultPrompt : null, answer: answerBox, signal };
       // As in every browser, a page can't ask anything while it is asked whether to leave it.
       if (this.isHostStep || this.isBeingAsked || !tell('question-asked', question)) answer(false);
     }

@@ -83,7 +83,7 @@ test('the agent uses a page into which the user has typed, and is told what the 
   page.debugger.sendCommand.mockImplementation(async (_, params) => {
     if (Object(params).type !== 'keyDown') return {};
     page.tell('leave-asked', { answer });
-    page.tell('question-asked', { text: 'Delete?', input: null, byUser: false, answer });
+    page.tell('question-asked', { text: 'Delete?', input: null, answer });
     return {};
   });
   const notices = [expect.stringContaining('has not been left'), expect.stringContaining('"Delete?"')];

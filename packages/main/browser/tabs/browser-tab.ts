@@ -78,6 +78,11 @@ export class BrowserTabRecord {
     return this.isTyped || this.isEdited;
   }
 
+  /** Whether what the page does now comes from the agent, and not from a click of the user, who may use the page meanwhile. */
+  get isUsedByAgent(): boolean {
+    return this.agentControlled && !this.page?.isUserActing();
+  }
+
   /** The agent reads it in the answer to its current or its next call. */
   tellAgent(notice: string): void {
     this.agentNotices = [...this.agentNotices, notice].slice(-MAX_AGENT_NOTICES);

@@ -341,7 +341,7 @@ test('the time for a page runs out when no view comes, but not while the shell o
 });
 
 test('what a page wants in a new window gets its own tab beside typed text, or when the user has gone on', async () => {
-  const { manager, create, coordinator, runtimeId, events, ids } = setUp();
+  const { manager, create, events, ids } = setUp();
   const tabId = await create({ isAiTab: true, sessionId: 'a' });
   const page = testView();
   manager.registerSurfaceWebContents(tabId, page);
@@ -361,7 +361,7 @@ test('what a page wants in a new window gets its own tab beside typed text, or w
   // The agent expects the new page where it has clicked, unless the user clicks in the page that it still holds.
   manager.markAgentTabActive(tabId);
   expect(ask()).toBe(false);
-  coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
+  page.isUserActing.mockReturnValue(true);
   expect(ask({ name: 'preview' })).toBe(true);
   await until('the tab in front', () => answers().length === 2);
   const [, late, preview = ''] = ids();
@@ -433,7 +433,7 @@ test.each([
   ['http://localhost.example.com/', false],
   ['https://example.com/', false],
 ])('a page may save a file that it has made, without a click of the user: %s %s', async (url, allowed) => {
-  const { manager, create, coordinator, runtimeId, events } = setUp();
+  const { manager, create, events } = setUp();
   const tabId = await create();
   const page = Object.assign(testView(), { url });
   manager.registerSurfaceWebContents(tabId, page);
@@ -444,12 +444,13 @@ test.each([
   };
   expect([maySave(), maySave(true)]).toEqual([allowed, true]);
   const refuse = () => page.tell('download-refused', { url: 'https://a.test/x.zip' });
-  const notices = () => events().filter(({ type }) => type === 'download-refused').length;
+  const notices = () => events().filter(({ type }) => type === 'download-refused' || type === 'page-alerted').length;
   manager.markAgentTabActive(tabId);
   refuse();
-  expect([maySave(true), notices()]).toEqual([false, 0]);
+  expect([maySave(), notices()]).toEqual([false, 0]);
   // The user clicks in a page that the agent still holds.
-  coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
+  page.isUserActing.mockReturnValue(true);
   refuse();
-  expect([maySave(), notices()]).toEqual([allowed, 1]);
+  page.tell('alerted', { text: 'Exported' });
+  expect([maySave(true), notices()]).toEqual([true, 2]);
 });

@@ -1,27 +1,25 @@
 import { expect, test, vi } from 'vitest';
-import { tabKeyOf } from '../driving/tab-key.ts';
 import { testBrowser } from '../testing/test-browser.ts';
 import { testView } from '../testing/test-view.ts';
 
 const { signal } = new AbortController();
 
 async function shownPage() {
-  const { manager, questions, coordinator, runtimeId } = testBrowser();
+  const { manager, questions } = testBrowser();
   const tabId = (await manager.createTab())?.tabId ?? expect.fail('No tab');
   const page = Object.assign(testView(), { url: 'https://shop.test/orders' });
   manager.registerSurfaceWebContents(tabId, page);
-  const pressAsUser = () => coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
-  return { page, questions, pressAsUser, giveToAgent: () => manager.markAgentTabActive(tabId) };
+  return { page, questions, giveToAgent: () => manager.markAgentTabActive(tabId) };
 }
 
 test.each([true, false])('a link, form or script leaves the page as the user decides: %s', async (agreed) => {
-  const { page, questions, pressAsUser, giveToAgent } = await shownPage();
+  const { page, questions, giveToAgent } = await shownPage();
   questions.mayDiscardInput.mockResolvedValue(agreed);
   const answer = vi.fn();
   page.tell('leave-asked', { answer, signal });
   // Also when the user clicks in a page that the agent still holds.
   giveToAgent();
-  pressAsUser();
+  page.isUserActing.mockReturnValue(true);
   page.tell('leave-asked', { answer, signal });
   await expect.poll(() => answer.mock.calls).toEqual([[agreed], [agreed]]);
   expect(questions.mayDiscardInput.mock.calls).toEqual([[signal], [signal]]);
@@ -34,11 +32,12 @@ test.each([
   { asked: 'prompt', typed: null, gets: null },
 ])('a page gets the answer of the user who has just pressed something there: %j', async (given) => {
   const { page, questions } = await shownPage();
+  page.isUserActing.mockReturnValue(true);
   questions.dialogs.showMessage.mockResolvedValue(given.button ?? 1);
   questions.dialogs.askText.mockResolvedValue(given.typed ?? null);
   const input = given.asked === 'prompt' ? 'a.txt' : null;
   const answer = vi.fn();
-  page.tell('question-asked', { text: 'New name?', input, byUser: true, answer, signal });
+  page.tell('question-asked', { text: 'New name?', input, answer, signal });
   await expect.poll(() => answer.mock.calls).toEqual([[given.gets]]);
   const { showMessage, askText } = questions.dialogs;
   const [box] = (input === null ? showMessage : askText).mock.lastCall ?? expect.fail('Nobody was asked');
@@ -50,7 +49,7 @@ test.each([
 test('a page that asks by itself gets "Cancel"', async () => {
   const { page, questions } = await shownPage();
   const answer = vi.fn();
-  page.tell('question-asked', { text: 'Allow?', input: null, byUser: false, answer });
+  page.tell('question-asked', { text: 'Allow?', input: null, answer });
   expect(answer.mock.calls).toEqual([[null]]);
   expect(questions.dialogs.showMessage).not.toHaveBeenCalled();
 });

@@ -19,17 +19,17 @@ export interface UserQuestions {
 export function answerPageQuestions(
   tab: BrowserTabRecord,
   page: PageView,
-  { dialogs, mayDiscardInput, isAgentActing }: UserQuestions & { isAgentActing(): boolean },
+  { dialogs, mayDiscardInput }: UserQuestions,
 ): Unsubscribe[] {
   return [
     page.on('leave-asked', ({ answer, signal }) => {
-      if (!isAgentActing()) return void mayDiscardInput(signal).then(answer);
+      if (!tab.isUsedByAgent) return void mayDiscardInput(signal).then(answer);
       answer(!tab.holdsUserWork);
       if (tab.holdsUserWork) tab.tellAgent('The page has not been left, because the user has unsaved text in it.');
     }),
-    page.on('question-asked', ({ text, input, byUser, answer, signal }) => {
+    page.on('question-asked', ({ text, input, answer, signal }) => {
       const message = text.slice(0, MAX_QUESTION_LENGTH);
-      if (!byUser) {
+      if (!page.isUserActing()) {
         tab.tellAgent(`The page has asked "${message}", and got the answer "Cancel".`);
         return answer(null);
       }

@@ -17,13 +17,12 @@ interface TabPageListener {
   onDocumentReady(): void;
   onCrash(crash: PageViewEvents['render-process-gone']): void;
   onDestroyed(): void;
-  isAgentActing(): boolean;
   log: Logger;
 }
 
 /** Keeps a tab's record in step with its page, and forwards the page's events. */
 export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, listener: TabPageListener): Unsubscribe[] {
-  const { send, isAgentActing, log } = listener;
+  const { send, log } = listener;
   const readHistory = () => {
     const place = {
       canGoBack: page.canGoBack(),
@@ -49,16 +48,15 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     }),
     page.on('will-save-file', (request) => {
       // The agent has tools for files, and no site may fill the user's folder by itself.
-      if (isAgentActing() || !(request.byUser || PAGE_OF_THIS_MACHINE.test(page.url))) request.preventDefault();
+      const maySaveByItself = !tab.agentControlled && PAGE_OF_THIS_MACHINE.test(page.url);
+      if (!request.byUser && !maySaveByItself) request.preventDefault();
     }),
     page.on('file-saved', ({ path }) => send(tab, 'file-saved', { path })),
     page.on('download-refused', ({ url }) => {
-      if (!isAgentActing()) send(tab, 'download-refused', { url: sentUrl(url) });
+      if (!tab.isUsedByAgent) send(tab, 'download-refused', { url: sentUrl(url) });
     }),
     page.on('print-refused', () => send(tab, 'print-refused', {})),
-    page.on('alerted', ({ text }) => {
-      if (!isAgentActing()) send(tab, 'page-alerted', { text: text.slice(0, MAX_ALERT_LENGTH) });
-    }),
+    page.on('alerted', ({ text }) => send(tab, 'page-alerted', { text: text.slice(0, MAX_ALERT_LENGTH) })),
     page.on('did-start-loading', () => {
       tab.isLoading = true;
       send(tab, 'did-start-loading', {});
@@ -87,13 +85,9 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
  * A tab stays one view: what the page wants in a new window is loaded in its place. It gets a tab of its own when the user
  * has typed into the page, or when the page has to stay. The agent always expects it in the tab in which it has clicked.
  */
-export function configureWebContents(
-  tab: BrowserTabRecord,
-  page: PageView,
-  { openWindow, isAgentActing }: Pick<TabPageListener, 'isAgentActing'> & { openWindow: WindowOpening },
-): Unsubscribe {
+export function configureWebContents(tab: BrowserTabRecord, page: PageView, openWindow: WindowOpening): Unsubscribe {
   return page.on('new-window', (request) => {
-    if (isAgentActing() || !(tab.isTyped || request.keepsPage)) return;
+    if (tab.isUsedByAgent || !(tab.isTyped || request.keepsPage)) return;
     request.preventDefault();
     openWindow(tab, request);
   });

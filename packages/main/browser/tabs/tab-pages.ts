@@ -36,19 +36,16 @@ export class TabPages {
     const { runtimeId, directory, coordinator, questions, send, openWindow, log } = this.needs;
     const tabKey = tabKeyOf(runtimeId, tab.id);
     const isUserActive = () => coordinator.userActivity.pauseErrorOf(tabKey) !== null;
-    // An agent keeps its hold on a tab for a while after its last call, when the user may already use the page.
-    const isAgentActing = () => tab.agentControlled && !isUserActive();
     const endRecords = () => coordinator.sessions.invalidate(tabKey);
     tab.releasePage();
     tab.webContents = page;
     tab.crashedPage = null;
     tab.eventBindings = [
-      configureWebContents(tab, page, { openWindow, isAgentActing }),
-      ...answerPageQuestions(tab, page, { ...questions, isAgentActing }),
+      configureWebContents(tab, page, openWindow),
+      ...answerPageQuestions(tab, page, questions),
       ...confineToWorkspace(tab, page, { directory, isUserActive, endRecords, log }),
       ...bindWebContentsEvents(tab, page, {
         send,
-        isAgentActing,
         log,
         onDocumentReady: () => this.needs.onDocumentReady(tab),
         onCrash: ({ reason, exitCode }) => {

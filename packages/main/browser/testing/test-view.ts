@@ -41,6 +41,7 @@ export function testView() {
     canGoForward: () => false,
     isFormAnswer: () => false,
     asksToStay: vi.fn(async () => false),
+    isUserActing: vi.fn(() => false),
     loadUrl: vi.fn(async (_url: string) => {}),
     setZoomFactor: vi.fn(),
     setInteractive: vi.fn(),
