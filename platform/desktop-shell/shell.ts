@@ -413,6 +413,7 @@ export interface PageView extends EventSource<PageViewEvents> {
   loadUrl(url: string, opener?: OpenerFrame): Promise<void>;
   stop(): void;
   reload(options?: { ignoreCache: boolean }): void;
+  /** This and the next are steps of the user, whom the page may then ask whether to leave it. */
   goBack(): void;
   goForward(): void;
   /** Runs as if the user had acted, waits for a promise and gives its JSON value; null when the page leaves first. */

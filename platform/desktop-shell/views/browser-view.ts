@@ -118,11 +118,11 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   goBack(): void {
-    this.steer(({ navigation }) => void navigation.go('back'));
+    this.go('back');
   }
 
   goForward(): void {
-    this.steer(({ navigation }) => void navigation.go('forward'));
+    this.go('forward');
   }
 
   async runScript(source: string): Promise<unknown> {
@@ -181,6 +181,13 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     this.destroyed = true;
     this.steer(({ target }) => target.close());
     this.emit('destroyed');
+  }
+
+  private go(direction: 'back' | 'forward'): void {
+    this.steer(({ screen, navigation }) => {
+      screen.noteUserAct();
+      void navigation.go(direction);
+    });
   }
 
   private async open(): Promise<ViewPage> {

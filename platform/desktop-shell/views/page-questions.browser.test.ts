@@ -109,6 +109,19 @@ test.each<[string, 'host' | 'history' | 'page', (view: PageView) => unknown]>([
   }
 });
 
+test('a step back is the user’s, also in a page that a program has used since', async () => {
+  const { view, type, show } = await openTab();
+  await show(PREVENTS);
+  await type();
+  await view.debugger.attach('1.3');
+  await view.debugger.sendCommand('Input.insertText', { text: 'by a program' });
+  expect(view.isUserActing()).toBe(false);
+  const asked = nextEvent(view, 'leave-asked');
+  view.goBack();
+  (await asked).answer(false);
+  expect(view.isUserActing()).toBe(true);
+});
+
 test('a page that the host has reloaded asks its user also while its pictures still load', async () => {
   const { view, type, show } = await openTab();
   let loaded = nextEvent(view, 'dom-ready');
