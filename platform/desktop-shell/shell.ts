@@ -397,7 +397,8 @@ export interface PageView extends EventSource<PageViewEvents> {
   isFormAnswer(): boolean;
   /**
    * Whether the page would ask its user before it is left, as it does in every browser while it holds text that is not saved.
-   * Never when the user has pressed nothing in it, or when it does not answer.
+   * Never when the user has pressed nothing in it, or when it does not answer. A `confirm()` or `prompt()` that it waits for
+   * gets "Cancel".
    */
   asksToStay(): Promise<boolean>;
   /**

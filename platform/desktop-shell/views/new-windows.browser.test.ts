@@ -218,6 +218,20 @@ test('a page that asks its user to stay is not replaced, although nobody has typ
   expect(asked.mock.lastCall?.[0]).toMatchObject({ keepsPage: true, inFront: true });
 });
 
+test('a page that opens a window and then waits for its user is not replaced either, and gets their answer', async () => {
+  const asked = vi.fn((request: PageViewEvents['new-window']) => request.preventDefault());
+  shown = `${TELL_REACHED}<body ${AREA}><script>
+    onbeforeunload = (event) => event.preventDefault();
+    onclick = () => { open('${at('bank', '/receipt')}'); window.given = confirm('Pay?') }
+  </script>`;
+  await view.loadUrl(at('shop', '/page'));
+  onTestFinished(view.on('new-window', asked));
+  onTestFinished(view.on('question-asked', ({ answer }) => setTimeout(() => answer(''), 300)));
+  await clickWhenShown(page.mouse);
+  await eventually(() => asked.mock.lastCall);
+  expect([await view.runScript('window.given'), asked.mock.lastCall?.[0].keepsPage]).toEqual([true, true]);
+});
+
 test('only a page that somebody uses gets a window, and no frame beside the place of a click', async () => {
   const asked: string[] = [];
   onTestFinished(view.on('new-window', ({ url }) => asked.push(url)));

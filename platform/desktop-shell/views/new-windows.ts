@@ -103,8 +103,9 @@ export class NewWindows {
     const { screen, navigation, questions, mayLead } = this.needs;
     if (!window || window.isClosed) return;
     this.closeTarget(window);
-    const asksToStay = await questions.asksToStay();
+    // The page answers this only after its own question to the user, which `asksToStay` would end.
     const found = await window.script('opener()');
+    const asksToStay = await questions.asksToStay();
     // The page has gone on by itself.
     if (this.window !== window) return;
     this.window = null;

@@ -237,6 +237,7 @@ test('the answers to the boxes of a page arrive, and tell whether they are for i
 test.each([
   ['whether to leave it', PREVENTS, 'link.click()'],
   ['by a box', '', 'confirm()'],
+  ['by a box, and which warns of lost text', PREVENTS, 'confirm()'],
   ['by one box after another', '', 'while (!confirm());'],
 ])('a page that waits for its user, whom it has asked %s, can be led elsewhere and closed', async (_, script, step) => {
   const { view, type, show } = await openTab();
@@ -253,6 +254,7 @@ test.each([
   expect(await view.asksToStay()).toBe(script === PREVENTS);
   // A script that asks again after each answer holds its process. Only closing the page ends it.
   if (!step.startsWith('while')) {
+    await ask();
     await view.loadUrl(addressOf('next'));
     expect([await view.runScript('location.pathname'), isWaiting()]).toEqual(['/next', false]);
     await ask();

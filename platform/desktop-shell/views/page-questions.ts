@@ -73,6 +73,8 @@ export class PageQuestions {
     const { screen, frames } = this.needs;
     if (!screen.isUsedByUser) return false;
     this.isBeingAsked = true;
+    // It could not answer while it waits itself.
+    this.dismiss();
     const answer = screen.afterTyping().then(() => frames.asksToStay(SCRIPT_LIMIT_MS));
     const isAsking = await Promise.race([answer, pause(ANSWER_LIMIT_MS, 'unknown', { ref: false })]);
     this.isBeingAsked = false;
