@@ -201,9 +201,12 @@ export class BrowserAutomationService {
 
   private async runOnPage(context: BrowserToolContext, args: Arguments, operation: PageOperation): Promise<object> {
     const lease = this.leaseOf(context, args);
-    const assertUserIdle = () => this.userActivity.assertAvailable(tabKeyOf(lease.runtimeId, lease.tabId));
-    assertUserIdle();
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
+    const assertUserIdle = () => {
+      this.userActivity.assertAvailable(tabKeyOf(lease.runtimeId, lease.tabId));
+      viewManager.assertAnswered(lease.tabId);
+    };
+    assertUserIdle();
     const page = this.livePageOf(viewManager, lease);
     // The agent may come back after a long time.
     viewManager.markAgentTabActive(lease.tabId);

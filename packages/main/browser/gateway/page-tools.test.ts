@@ -75,6 +75,20 @@ test.each([
   expect(await call('browser_close')).toEqual({ closed: true });
 });
 
+test('while a page waits for the answer of its user, the agent can neither use nor lead nor close it', async () => {
+  const { call, page, questions } = await agentInPage();
+  page.isUserActing.mockReturnValue(true);
+  questions.dialogs.showMessage.mockReturnValue(new Promise(() => {}));
+  const asking = new AbortController();
+  page.tell('question-asked', { text: 'Delete?', input: null, answer() {}, signal: asking.signal });
+  for (const tool of ['browser_navigate', 'browser_reload', 'browser_click', 'browser_close']) {
+    const calling = call(tool, { url: 'https://example.com/', ref: 'e1' });
+    await expect(calling).rejects.toMatchObject({ code: 'USER_ACTIVE', message: expect.stringContaining('"Delete?"') });
+  }
+  asking.abort();
+  expect(await call('browser_close')).toEqual({ closed: true });
+});
+
 test('the agent uses a page into which the user has typed, and is told what the page has asked meanwhile', async () => {
   const { call, page, tab, questions } = await agentInPage();
   Object.assign(tab, { isTyped: true });

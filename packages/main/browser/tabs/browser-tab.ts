@@ -46,6 +46,8 @@ export class BrowserTabRecord {
   /** The user is editing the page in place. What they have typed is saved, but they go on after a pause. */
   isEdited = false;
   agentControlled = false;
+  /** What the page asks its user, while it waits for the answer. */
+  openQuestion: string | null = null;
   /**
    * Whether the page may load local files only from the workspace: from the creation of an agent's tab until the agent
    * releases it.
@@ -75,7 +77,7 @@ export class BrowserTabRecord {
 
   /** Whether the user has worked in the page. The agent neither closes it to make room nor leads it away from their text. */
   get holdsUserWork(): boolean {
-    return this.isTyped || this.isEdited;
+    return this.isTyped || this.isEdited || this.openQuestion !== null;
   }
 
   /** Whether what the page does now comes from the agent, and not from a click of the user, who may use the page meanwhile. */

@@ -318,8 +318,18 @@ export class BrowserViewManager {
     this.endControl(tab);
   }
 
+  /** Call this before the agent uses the page. Fails while it waits for an answer of its user. */
+  assertAnswered(tabId: string): void {
+    const question = this.tabs.get(tabId)?.openQuestion ?? null;
+    if (question === null) return;
+    throw new BrowserAutomationError('USER_ACTIVE', `The page waits for the user's answer to "${question}"`, {
+      suggestedAction: 'retry_after_user_is_idle',
+    });
+  }
+
   /** Call this before the agent replaces or closes the page. Fails while the user would lose text with it. */
   async assertReplaceable(tabId: string): Promise<void> {
+    this.assertAnswered(tabId);
     const tab = this.tabs.get(tabId);
     if (!tab?.holdsUserWork || !(await tab.page?.asksToStay())) return;
     throw new BrowserAutomationError('USER_ACTIVE', 'The user has unsaved text in this page, and would lose it', {

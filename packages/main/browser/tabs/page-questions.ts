@@ -21,9 +21,16 @@ export function answerPageQuestions(
   page: PageView,
   { dialogs, mayDiscardInput }: UserQuestions,
 ): Unsubscribe[] {
+  const noteQuestion = (question: string, signal: AbortSignal) => {
+    tab.openQuestion = question;
+    signal.addEventListener('abort', () => (tab.openQuestion = null));
+  };
   return [
     page.on('leave-asked', ({ answer, signal }) => {
-      if (!tab.isUsedByAgent) return void mayDiscardInput(signal).then(answer);
+      if (!tab.isUsedByAgent) {
+        noteQuestion('Leave this page?', signal);
+        return void mayDiscardInput(signal).then(answer);
+      }
       answer(!tab.holdsUserWork);
       if (tab.holdsUserWork) tab.tellAgent('The page has not been left, because the user has unsaved text in it.');
     }),
@@ -33,6 +40,7 @@ export function answerPageQuestions(
         tab.tellAgent(`The page has asked "${message}", and got the answer "Cancel".`);
         return answer(null);
       }
+      noteQuestion(message, signal);
       // Without a window: a page can ask without end, and its tab has to stay within reach.
       const title = `${URL.parse(page.url)?.host || '网页'} 询问`;
       const box = { title, message, buttons: BUTTONS, signal };
