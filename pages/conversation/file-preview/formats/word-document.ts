@@ -33,7 +33,7 @@ export interface WordDocument {
 
 /**
  * Rewrites a Word file so that the library draws all of it. The numbers of paragraphs, pages and footnotes depend on what
- * the library draws, so the steps here only mark their places, and `word-reader.tsx` writes them afterwards.
+ * the library draws, so the steps here only mark their places, and `completePages` writes them afterwards.
  */
 export async function prepareDocument(file: Uint8Array<ArrayBuffer>): Promise<WordDocument> {
   const office = await OfficePackage.open(file);
