@@ -19,7 +19,8 @@ import { WorkWindow } from '../testing/work-window.ts';
 const MINUTES = Number(process.env.ENDURANCE_MINUTES ?? 3);
 const KILLS = Number(process.env.ENDURANCE_KILLS ?? 10);
 const LONGEST_WORK_MS = 3000;
-const IDLE = { settleMs: 30_000, measureMs: 60_000 };
+/** Up to 100 seconds after the work, each process collects its garbage once more. */
+const IDLE = { settleMs: 120_000, measureMs: 60_000 };
 /** Of /proc/<pid>/stat. */
 const TICKS_PER_SECOND = 100;
 const MiB = 2 ** 20;
