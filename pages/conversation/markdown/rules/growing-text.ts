@@ -9,9 +9,9 @@ import { settingsOf } from './render-settings.ts';
 const WAITING_SIGNS =
   /(?:(?:^|\n)[ >]*(?:[-=+*]{1,3}|\d{1,3}[.)]?)|(?<![\t *_~`$\\])[\t ]*[*_~`$\\])[\t *_~`$\\]*$|\\\n\s*$/;
 /** As much of "(address)" or "[label]" as there is behind the text of a link */
-const OPEN_ADDRESS = /^(?:\((?:[^()]|\([^()]*\))*(?:\([^()]*)?|\[[^\]]*)?$/;
+const UNCLOSED_ADDRESS = /^(?:\((?:[^()]|\([^()]*\))*(?:\([^()]*)?|\[[^\]]*)?$/;
 /** As much of "<https://a.com>" as there is */
-const OPEN_AUTOLINK = /^<(?:[a-z][!-;=?-~]*)?$/i;
+const UNCLOSED_AUTOLINK = /^<(?:[a-z][!-;=?-~]*)?$/i;
 /** What is held back for the end of a link or formula. After that it is shown as it is. */
 const MAX_LINK_CHARACTERS = 300;
 const MAX_FORMULA_CHARACTERS = 60;
@@ -22,15 +22,15 @@ export function growingText(parser: MarkdownIt): void {
   parser.core.ruler.before('normalize', 'waiting_signs', (state) => {
     if (settingsOf(state.env).streaming) state.src = state.src.replace(WAITING_SIGNS, '');
   });
-  parser.core.ruler.after('block', 'open_text', markOpenText);
+  parser.core.ruler.after('block', 'unclosed_text', markUnclosedText);
   parser.core.ruler.at('inline', ({ tokens, env }) => {
     for (const { type, content, children, meta } of tokens) {
       if (type === 'inline') parser.inline.parse(content, parser, { ...env, ...meta }, children ?? []);
     }
   });
-  parser.inline.ruler.before('text', 'open_link', openLink);
-  parser.inline.ruler.before('backticks', 'open_code', openCode);
-  parser.inline.ruler2.after('balance_pairs', 'open_emphasis', closeEmphasis);
+  parser.inline.ruler.before('text', 'unclosed_link', unclosedLink);
+  parser.inline.ruler.before('backticks', 'unclosed_code', unclosedCode);
+  parser.inline.ruler2.after('balance_pairs', 'unclosed_emphasis', closeEmphasis);
 }
 
 /** Whether a fence has no closing line. */
@@ -53,7 +53,7 @@ export function holdBackFormula(state: StateInline, silent: boolean): boolean {
   return true;
 }
 
-function markOpenText({ tokens, src, env }: StateCore): void {
+function markUnclosedText({ tokens, src, env }: StateCore): void {
   const last = tokens.findLast(({ type, content }) => type === 'fence' || content !== '');
   // A fence line that nothing follows would show as an empty code block.
   if (last?.type === 'fence' && last === tokens.at(-1) && last.info.trim() + last.content.trim() === '') {
@@ -65,20 +65,20 @@ function markOpenText({ tokens, src, env }: StateCore): void {
   }
 }
 
-function openLink(state: StateInline, silent: boolean): boolean {
+function unclosedLink(state: StateInline, silent: boolean): boolean {
   const { src, pos, posMax, md: parser } = state;
   if (silent || !isOpen(state) || posMax - pos > MAX_LINK_CHARACTERS) return false;
-  if (!OPEN_AUTOLINK.test(src.slice(pos))) {
+  if (!UNCLOSED_AUTOLINK.test(src.slice(pos))) {
     const start = src[pos] === '!' ? pos + 1 : pos;
     if (src[start] !== '[') return false;
     const end = parser.helpers.parseLinkLabel(state, start);
-    if (end >= 0 && !OPEN_ADDRESS.test(src.slice(end + 1))) return false;
+    if (end >= 0 && !UNCLOSED_ADDRESS.test(src.slice(end + 1))) return false;
   }
   state.pos = state.posMax;
   return true;
 }
 
-function openCode(state: StateInline, silent: boolean): boolean {
+function unclosedCode(state: StateInline, silent: boolean): boolean {
   if (silent || state.src[state.pos] !== '`' || !isOpen(state)) return false;
   const [marker = ''] = /^`+/.exec(state.src.slice(state.pos)) ?? [];
   const start = state.pos + marker.length;

@@ -28,7 +28,7 @@ const CHINESE_LETTER = /\p{Script=Han}/u;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
-const BLOCK_RULES = ['waiting_signs', 'normalize', 'block', 'open_text'];
+const BLOCK_RULES = ['waiting_signs', 'normalize', 'block', 'unclosed_text'];
 
 /** Finds the blocks of a text, and all link definitions. */
 const blockParser = createParser();
@@ -125,10 +125,10 @@ function topLevelBlocks(tokens: Token[]): Token[][] {
 
 function settle(settled: SettledText, source: string, blocks: Token[][], htmls: string[]): void {
   // A formula that is not closed yet stands as paragraphs, which its closer joins however many they are.
-  const openFormula = blocks.findIndex(
+  const unclosedFormula = blocks.findIndex(
     ([first, text]) => first?.type === 'paragraph_open' && FORMULA_OPENER.test(text?.content ?? ''),
   );
-  const count = Math.min(blocks.length - UNSETTLED_BLOCKS, openFormula < 0 ? blocks.length : openFormula);
+  const count = Math.min(blocks.length - UNSETTLED_BLOCKS, unclosedFormula < 0 ? blocks.length : unclosedFormula);
   const line = blocks[count]?.[0]?.map?.[0];
   if (count <= 0 || line === undefined) return;
   settled.source += source.split(LINE_START, line).join('');
