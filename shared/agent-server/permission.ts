@@ -14,7 +14,8 @@ export interface PermissionRequest {
   permission: string;
   /**
    * What an answer "always" covers, in one text: the command line, the absolute path, the address, "*" for every call of a
-   * tool, or the folder whose files may be edited. A request in pieces would let one piece approve the others.
+   * tool, or the folder whose files may be edited. A folder outside the run's ends with a separator, and stands for all that
+   * lies in it. A request in pieces would let one piece approve the others.
    */
   patterns: [string];
   /** Only in the worktree of an employee's task: the pattern that the same request has in the user's checkout. */
@@ -43,7 +44,21 @@ export function isAlwaysAllowed(
   isRemembered: (permission: string, pattern: string) => boolean,
 ): boolean {
   const permissions = EDITS.includes(permission) ? EDITS : [permission];
-  const covers = (pattern: string) => permissions.some((each) => isRemembered(each, pattern));
+  const covers = (pattern: string) =>
+    permissions.some((each) => isRemembered(each, pattern)) ||
+    (permission === 'external_directory' && foldersAround(pattern).some((folder) => isRemembered(permission, folder)));
   // Every pattern counts. Otherwise an allowed "git status" would also allow an "rm -r" in the same request.
   return patterns.every(covers) || (checkoutPattern !== undefined && covers(checkoutPattern));
+}
+
+/** Whether the pattern of an access outside the run's folder stands for a folder. */
+export function isFolderPattern(pattern: string): boolean {
+  return foldersAround(pattern).includes(pattern);
+}
+
+/** Every part of an absolute path that ends with a separator, as the pattern of a folder does. */
+function foldersAround(path: string): string[] {
+  // Where "/" separates names, a name may contain a backslash.
+  const separators = path.matchAll(path.startsWith('/') ? /\//g : /\\/g);
+  return [...separators].map(({ index }) => path.slice(0, index + 1));
 }

@@ -1,3 +1,4 @@
+import { isFolderPattern } from '@velmor/shared/agent-server/permission';
 import { fieldsOf } from '@velmor/shared/is-record';
 import {
   Download,
@@ -78,6 +79,7 @@ export function describePermission({ title, description, metadata }: PermissionF
 function reachKey({ permission, patterns, checkoutPattern, metadata }: Record<string, unknown>) {
   const [pattern = '*'] = textList(patterns);
   if (pattern === '*') return 'permissionModal.alwaysTool';
+  if (permission === 'external_directory' && isFolderPattern(pattern)) return 'permissionModal.alwaysFolder';
   const isForTasks = textOrNone(checkoutPattern) !== undefined;
   // For one file, the pattern is its path.
   if ((permission === 'edit' || permission === 'write') && pattern !== fieldsOf(metadata).path) {

@@ -73,6 +73,8 @@ describe('a permission request', () => {
       '所有任务中的文件',
     ],
     [{ permission: 'write', patterns: ['/p/.git/a'], metadata: { path: '/p/.git/a' } }, '仅此文件'],
+    [{ permission: 'external_directory', patterns: ['/p/'], metadata: { path: '/p' } }, '此目录及其中的所有内容'],
+    [{ permission: 'external_directory', patterns: ['/p/a'], metadata: { path: '/p/a' } }, '此路径'],
     [{ permission: 'file_delete', patterns: ['/p/a'], metadata: { path: '/p/a' } }, '删除此文件'],
     [{ permission: 'velmor-browser_open', patterns: ['*'], metadata: { url: 'https://a.test' } }, '所有调用'],
     [{ permission: 'skill', patterns: ['report'] }, '相同的请求'],

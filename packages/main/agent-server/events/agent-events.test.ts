@@ -292,6 +292,11 @@ describe('permissions', () => {
     ['edit', '/p', 'file_delete', ['/p'], undefined, false],
     ['bash', 'ls', 'bash', ['cd * && ls'], 'ls', true],
     ['bash', 'cd * && ls', 'bash', ['ls'], undefined, false],
+    ['external_directory', '/p/', 'external_directory', ['/p/src/a'], undefined, true],
+    ['external_directory', 'C:\\p\\', 'external_directory', ['C:\\p\\src\\'], undefined, true],
+    ['external_directory', '/p/', 'external_directory', ['/p-2/a'], undefined, false],
+    ['external_directory', '/p', 'external_directory', ['/p/a'], undefined, false],
+    ['external_directory', '/p/', 'edit', ['/p/a'], undefined, false],
   ] as const)('a rule for %s %s answers %s %j (in the checkout %s): %s', async (...row) => {
     const [allowed, rule, permission, patterns, checkoutPattern, answers] = row;
     const { events, host, send } = await listen();

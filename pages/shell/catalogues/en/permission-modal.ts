@@ -11,6 +11,7 @@ export const permissionModal: Translated<typeof zh> = {
   alwaysFile: '“Allow always” covers this file only',
   alwaysFiles: '“Allow always” covers edits of all files in this project',
   alwaysFilesOfTasks: '“Allow always” covers edits of all files in the digital employees’ tasks for this project',
+  alwaysFolder: '“Allow always” covers access to this directory and everything in it',
   alwaysInTasks: '“Allow always” covers the same action in all of the digital employees’ tasks for this project',
   alwaysPath: '“Allow always” covers this path',
   alwaysRequest: '“Allow always” covers the same request',

@@ -8,6 +8,7 @@ export const permissionModal = {
   alwaysFile: '始终允许的范围：仅此文件',
   alwaysFiles: '始终允许的范围：编辑此项目的所有文件',
   alwaysFilesOfTasks: '始终允许的范围：数字员工在此项目所有任务中的文件编辑',
+  alwaysFolder: '始终允许的范围：访问此目录及其中的所有内容',
   alwaysInTasks: '始终允许的范围：数字员工在此项目所有任务中的相同操作',
   alwaysPath: '始终允许的范围：此路径',
   alwaysRequest: '始终允许的范围：相同的请求',

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
 import { expect, test } from 'vitest';
 import { AgentActivity, failure, startAgent } from '../../testing/agent-activity.ts';
@@ -9,6 +9,8 @@ const rejected = failure('rejected');
 
 const bash = (command: string, cwd?: string) => ({ call: 'bash', input: { command, cwd } });
 const grep = (pattern: string) => ({ call: 'grep', input: { pattern } });
+const read = (filePath: string) => ({ call: 'read', input: { filePath } });
+const list = (path: string) => ({ call: 'list', input: { path } });
 const write = (filePath: string) => ({ call: 'write', input: { filePath, content: 'new' } });
 const edit = (filePath: string) => ({ call: 'edit', input: { filePath, oldString: 'a', newString: 'b' } });
 const deletion = (name: string) => ({
@@ -56,6 +58,35 @@ test('one answer covers the edits of all files of the project, but none that rea
     [write('.git/hooks/pre-commit'), ['write', agent.path('.git/hooks/pre-commit')]],
     [write('own/trusted-mcp'), ['write', agent.path('own/trusted-mcp')]],
     [deletion('src/new'), ['file_delete', agent.path('src/new')]],
+  ] as const;
+  const { patterns, results } = await asked(agent, 'reject', further.length, ...further.map(([call]) => call));
+  expect(patterns).toEqual(further.map(([, request]) => request));
+  expect(results).toEqual(further.map(() => rejected));
+});
+
+test('an answer for a folder outside covers what really lies in it, but no edit and nothing behind a link', async () => {
+  const names = ['next/a', 'next/b', 'next/sub/key', 'next-2/a', 'user/key', 'file'];
+  const files = Object.fromEntries(names.map((name) => [`../${name}`, 'a']));
+  const agent = await startAgent({ permission: { ...CAREFUL, list: 'allow' }, files });
+  symlinkSync('../user', agent.path('../next/link'));
+  const outside = (name: string) => ['external_directory', agent.path(name)];
+
+  const calls = [list('../next'), read('../next/a'), list('../next/sub'), read('../next/sub/key'), edit('../next/a')];
+  const first = await asked(agent, 'always', 3, ...calls, read('../file'));
+  expect(first.patterns).toEqual([outside('../next/'), ['edit', agent.path('../next/a')], outside('../file')]);
+  expect(first.results.filter((result) => result.startsWith('Error'))).toEqual([]);
+
+  for (const name of ['../next/a', '../next/sub', '../file']) rmSync(agent.path(name), { recursive: true });
+  symlinkSync('b', agent.path('../next/a'));
+  symlinkSync('../user', agent.path('../next/sub'));
+  agent.write('../file/key', 'a');
+  const further = [
+    [read('../next/link/key'), outside('../user/key')],
+    [read('../next/sub/key'), outside('../user/key')],
+    [read('../next/../user/key'), outside('../user/key')],
+    [read('../next-2/a'), outside('../next-2/a')],
+    [read('../file/key'), outside('../file/key')],
+    [edit('../next/a'), ['edit', agent.path('../next/b')]],
   ] as const;
   const { patterns, results } = await asked(agent, 'reject', further.length, ...further.map(([call]) => call));
   expect(patterns).toEqual(further.map(([, request]) => request));

@@ -26,9 +26,9 @@ test('every access outside the folder needs a permission, which names the real p
     [write('folder/new/file'), '../user/new/file'],
     [write('chained'), '../user/planted'],
     [{ call: 'apply_patch', input: { patch: '--- /dev/null\n+++ b/../user/planted\n@@\n+x' } }, '../user/planted'],
-    [{ call: 'grep', input: { pattern: 'private', cwd: 'folder' } }, '../user'],
-    [{ call: 'glob', input: { pattern: '*', cwd: '..' } }, '..'],
-    [{ call: 'list', input: { path: 'folder' } }, '../user'],
+    [{ call: 'grep', input: { pattern: 'private', cwd: 'folder' } }, '../user/'],
+    [{ call: 'glob', input: { pattern: '*', cwd: '..' } }, '../'],
+    [{ call: 'list', input: { path: 'folder' } }, '../user/'],
   ] as const;
   const results = agent.results(...ways.map(([call]) => call));
   for (const [, place] of ways) expect(await agent.permit('reject')).toEqual(['external_directory', agent.path(place)]);

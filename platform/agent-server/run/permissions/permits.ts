@@ -1,4 +1,6 @@
+import { join, sep } from 'node:path';
 import type { PermissionAction, PermissionRequest } from '@velmor/shared/agent-server/permission';
+import { isFolder } from '@velmor/shared/away-folder';
 import { realPathOf } from '@velmor/shared/real-path';
 import { wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
@@ -52,7 +54,8 @@ export async function permitFile(scope: RunScope, permission: string, given: str
 /** For tools that change or create a file. An answer "always" covers the other files of the project as well. */
 export async function permitEdit(scope: RunScope, permission: 'edit' | 'write', given: string): Promise<Place> {
   const place = locate(scope, given);
-  const edit = { ...stepAt(scope, permission, place), reach: reachOfEdit(scope, place) };
+  const step = stepAt(scope, permission, place);
+  const edit = { ...step, reach: reachOfEdit(scope, place) ?? step.reach };
   await pass(scope, [...stepOutside(scope, place), edit]);
   return requireUnmoved(place);
 }
@@ -90,12 +93,12 @@ export async function permitCommand(scope: RunScope, command: string, folder = '
 }
 
 export function isReadDenied(scope: RunScope, place: Place): boolean {
-  return stepAt(scope, 'read', place).action === 'deny';
+  return judgeAt(scope, 'read', place) === 'deny';
 }
 
 /** Whether the rules let the agent read a file without a word from the user. */
 export function readsUnasked(scope: RunScope, place: Place): boolean {
-  return stepAt(scope, 'read', place).action === 'allow';
+  return judgeAt(scope, 'read', place) === 'allow';
 }
 
 export function locate({ folder, folders }: RunScope, given: string): Place {
@@ -112,17 +115,28 @@ function folderToName({ workspace }: RunScope, { real }: Place): string | undefi
 }
 
 function stepOutside(scope: RunScope, { path, real }: Place): Step[] {
-  const { run } = scope.folder;
-  if (wayInside(realPathOf(run), real) !== undefined) return [];
-  // A link that looks like a file of the folder is shown and checked with its real path.
-  const shown = wayInside(run, path) === undefined ? path : real;
-  return [stepAt(scope, 'external_directory', { path: shown, real })];
+  if (!isOutside(scope, real)) return [];
+  // A link that looks like a file of the folder is checked with its real path.
+  const judged = wayInside(scope.folder.run, path) === undefined ? path : real;
+  const step = stepAt(scope, 'external_directory', { path: judged, real });
+  return [isFolder(real) ? { ...step, reach: { patterns: [join(real, sep)] } } : step];
 }
 
-function stepAt({ policy, folder }: RunScope, permission: string, { path, real }: Place): Step {
+function stepAt(scope: RunScope, permission: string, place: Place): Step {
+  const { path, real } = place;
+  // Outside, an answer "always" for a path with a link would also hold for wherever the link leads later.
+  const named = isOutside(scope, real) ? real : path;
+  const action = judgeAt(scope, permission, place);
+  return { permission, subject: path, reach: { patterns: [named] }, metadata: { path: named }, action };
+}
+
+function judgeAt({ policy, folder }: RunScope, permission: string, { path, real }: Place): PermissionAction {
   const behindLink = real !== path && policy.judge(permission, formsOf(real, realPathOf(folder.run)));
-  const action = behindLink === 'deny' ? 'deny' : policy.judge(permission, formsOf(path, folder.run));
-  return { permission, subject: path, metadata: { path }, action };
+  return behindLink === 'deny' ? 'deny' : policy.judge(permission, formsOf(path, folder.run));
+}
+
+function isOutside({ folder }: RunScope, real: string): boolean {
+  return wayInside(realPathOf(folder.run), real) === undefined;
 }
 
 async function pass(scope: RunScope, steps: Step[]): Promise<void> {
