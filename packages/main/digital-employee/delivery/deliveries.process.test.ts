@@ -34,6 +34,7 @@ async function runningItem(title = 'A', deliveryMode?: DeliveryMode, config?: ob
   git('add', '--all');
   git('commit', '--quiet', '--message', 'Add a.txt');
   git('push', '--quiet');
+  git('branch', 'develop');
   const { path, branch: branchName } = await createWorkItemWorktree(folder, id, 'A');
   const inWorktree = (...args: string[]) => git('-C', path, ...args);
   const item = () => {
@@ -157,7 +158,7 @@ test.each(['RESEARCH', 'AUTO'] as const)(
     writeFileSync(join(worktree, '报告.md'), 'a');
     writeFileSync(join(worktree, 'draft.md'), 'a');
     present('报告.md');
-    const advice = mode === 'RESEARCH' ? '。.*将新文件交给用户，或删除这些文件' : '';
+    const advice = mode === 'RESEARCH' ? '。.*将新文件交给用户，无用的请删除' : '';
     const error = expect.stringMatching(new RegExp(`^任务 Worktree 仍有未提交修改：draft.md${advice}$`));
     expect(await run('解决方案：a')).toMatchObject({ status: 'BLOCKED', error });
     rmSync(join(worktree, 'draft.md'));
@@ -177,6 +178,40 @@ test.each(['RESEARCH', 'AUTO'] as const)(
     });
   },
 );
+
+test('research that goes on to change the code names another task as the way, and keeps its report', async () => {
+  const { worktree, present, run, inWorktree } = await runningItem('A', 'RESEARCH');
+  writeFileSync(join(worktree, '报告.md'), 'a');
+  present('报告.md');
+  await run(SUMMARY);
+  writeFileSync(join(worktree, 'a.txt'), 'fixed');
+  writeFileSync(join(worktree, 'draft.md'), 'a');
+  const changed = `将新文件交给用户.*。对 a.txt 的修改保留在目录 ${worktree}。.*“代码交付”任务`;
+  const error = expect.stringMatching(new RegExp(`^任务 Worktree 仍有未提交修改：draft.md、a.txt。.*${changed}`));
+  expect(await run('Changed it.')).toMatchObject({ status: 'BLOCKED', error });
+
+  rmSync(join(worktree, 'draft.md'));
+  inWorktree('commit', '--quiet', '--all', '--message', 'Fix');
+  const committed = expect.stringMatching(/^仅调研任务不应产生代码提交。.*“代码交付”任务/);
+  expect(await run('Committed it.')).toMatchObject({ status: 'BLOCKED', error: committed });
+  inWorktree('reset', '--quiet', '--hard', 'HEAD~1');
+  expect(await run('Removed it.')).toMatchObject({ status: 'COMPLETED', error: null });
+});
+
+test('an edit that is left on a branch of the user is named, and the task ends once it is undone', async () => {
+  const { project, worktree, inWorktree, run } = await runningItem('A', 'RESEARCH');
+  inWorktree('-C', project, 'switch', '--quiet', 'develop');
+  writeFileSync(join(project, 'a.txt'), 'theirs');
+  inWorktree('-C', project, 'commit', '--quiet', '--all', '--message', 'Theirs');
+  inWorktree('-C', project, 'push', '--quiet', 'origin', 'develop');
+  inWorktree('-C', project, 'switch', '--quiet', 'main');
+  inWorktree('switch', '--quiet', 'develop');
+  writeFileSync(join(worktree, 'a.txt'), 'debug');
+  const error = expect.stringMatching(/仍有未提交修改：a\.txt。当前不在任务分支上/);
+  expect(await run('结论')).toMatchObject({ status: 'BLOCKED', error });
+  inWorktree('restore', 'a.txt');
+  expect(await run('结论')).toMatchObject({ status: 'COMPLETED' });
+});
 
 test('a presented file is not left out of a merge request', async () => {
   const { worktree, present, write, run, reopen, requests, followUp } = await runningItem();
@@ -309,7 +344,7 @@ test('a commit that the employee has amended replaces the earlier one in the req
 });
 
 const TAKING_OVER = [
-  ['merged', ['merge', '--quiet', '--no-ff', '--no-edit', 'main']],
+  ['merged', ['merge', '--quiet', '--no-edit', 'main', 'develop']],
   ['rebased onto', ['rebase', '--quiet', 'main']],
 ] as const;
 
@@ -330,18 +365,24 @@ test.each(TAKING_OVER)(
   },
 );
 
-test.each(TAKING_OVER)('the command in the reason removes what the employee has %s', async (_, step) => {
+test.each(TAKING_OVER)('the commands in the reason remove what the employee has %s', async (_, step) => {
   const { project, inWorktree, write, run, requests } = await runningItem();
   write('fix');
-  for (const file of ['private.txt', 'salaries.txt']) {
-    writeFileSync(join(project, file), file);
-    inWorktree('-C', project, 'add', file);
-    inWorktree('-C', project, 'commit', '--quiet', '--message', file);
+  const fix = inWorktree('rev-parse', 'HEAD');
+  for (const branch of ['develop', 'main']) {
+    inWorktree('-C', project, 'switch', '--quiet', branch);
+    writeFileSync(join(project, branch), 'private');
+    inWorktree('-C', project, 'add', branch);
+    inWorktree('-C', project, 'commit', '--quiet', '--message', branch);
   }
+  const newest = requests.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'Newest');
+  requests.git('update-ref', 'refs/heads/main', newest);
+  inWorktree('fetch', '--quiet');
   inWorktree(...step);
   const { error, branchName } = await run(SUMMARY);
-  const [, command = ''] = /请让员工执行 git (.*)，/.exec(error ?? '') ?? [];
-  inWorktree(...command.split(' '));
+  const [, reset = ''] = /请让员工执行 git (.*?)，再用 git cherry-pick /.exec(error ?? '') ?? [];
+  inWorktree(...reset.split(' '));
+  inWorktree('cherry-pick', fix);
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
   expect(requests.git('log', '--format=%s', `main..${branchName}`)).toBe('fix');
 });

@@ -19,7 +19,7 @@ export interface BranchList {
 export async function listGitBranches(repo: string): Promise<BranchList> {
   await requireRepositoryRoot(repo);
   const defaultBranch = await defaultBranchOf(repo);
-  const branches = (await listBranchNames(repo)).sort((a, b) => a.localeCompare(b));
+  const branches = [...(await listBranches(repo)).keys()].sort((a, b) => a.localeCompare(b));
   if (defaultBranch && !branches.includes(defaultBranch)) branches.unshift(defaultBranch);
   return { defaultBranch, branches };
 }
@@ -34,16 +34,20 @@ export async function currentDefaultBranch(repo: string): Promise<string> {
   return (isGone && (await findDefaultBranch(repo))) || defaultBranch;
 }
 
-/** The names of all branches, those of origin included. */
-export async function listBranchNames(repo: string): Promise<string[]> {
+/** All branches by name, each with the commits at which it stands here and on origin. */
+export async function listBranches(repo: string): Promise<Map<string, string[]>> {
   // Full names: the short one of "origin/HEAD" is "origin", and that of a branch depends on the tags.
   const refs = await runGit(
     repo,
-    ['for-each-ref', '--format=%(refname)', LOCAL_BRANCHES, ORIGIN_BRANCHES],
+    ['for-each-ref', '--format=%(refname) %(objectname)', LOCAL_BRANCHES, ORIGIN_BRANCHES],
     WHOLE_REPOSITORY,
   );
-  const names = refs.split('\n').map((ref) => ref.replace(/^refs\/(?:heads|remotes\/origin)\//, ''));
-  return [...new Set(names)].filter((name) => name && name !== 'HEAD');
+  const branches = new Map<string, string[]>();
+  for (const line of refs.split('\n')) {
+    const [name = '', commit = ''] = line.replace(/^refs\/(?:heads|remotes\/origin)\//, '').split(' ');
+    if (name && name !== 'HEAD') branches.set(name, [...(branches.get(name) ?? []), commit]);
+  }
+  return branches;
 }
 
 export function hasRef(repo: string, ref: string): Promise<boolean> {

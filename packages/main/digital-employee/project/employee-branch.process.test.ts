@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expect, test } from 'vitest';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
-import { findUnaskedCommit, returnToBranch } from './employee-branch.ts';
+import { findUnaskedCommit, recordUserBranches, returnToBranch } from './employee-branch.ts';
 import { createWorkItemWorktree } from './git-worktrees.ts';
 
 /**
@@ -18,7 +18,7 @@ async function employeeAtWork() {
   const { path, branch: branchName, startCommit } = await create();
   const inWorktree = (...args: string[]) => git('-C', path, ...args);
   const make = (message: string) => inWorktree('commit', '--quiet', '--allow-empty', '--message', message);
-  const item = { branchName, detail: { baseCommitSha: startCommit } } as WorkItem;
+  const item = { branchName, targetBranch: 'main', detail: { baseCommitSha: startCommit } } as WorkItem;
   make('Own');
   const settle = () => returnToBranch(path, inWorktree('branch', '--show-current'), item);
   return { path, git, inWorktree, make, item, create, settle, branchName };
@@ -52,10 +52,25 @@ test.each([
   },
 );
 
-test('an employee that has only looked at another commit returns to the branch as it was', async () => {
-  const { git, inWorktree, settle, branchName } = await employeeAtWork();
-  git('push', '--quiet', 'origin', 'develop:main');
-  inWorktree('checkout', '--quiet', 'origin/main');
+test.each([
+  [
+    'another commit',
+    [
+      ['push', 'origin', 'develop:main'],
+      ['checkout', 'origin/main'],
+    ],
+  ],
+  ['a branch of the user', [['checkout', 'develop', '--ignore-other-worktrees']]],
+  [
+    'a commit that the user then removes',
+    [
+      ['checkout', '--detach', 'develop'],
+      ['update-ref', 'refs/heads/develop', 'main'],
+    ],
+  ],
+])('an employee that has only looked at %s returns to the branch as it was', async (_, steps) => {
+  const { inWorktree, settle, branchName } = await employeeAtWork();
+  for (const step of steps) inWorktree(...step);
   expect(await settle()).toBe(true);
   expect([inWorktree('branch', '--show-current'), inWorktree('log', '-1', '--format=%s')]).toEqual([branchName, 'Own']);
 });
@@ -70,4 +85,28 @@ test('the branch of an employee is not taken for one of the user after the workt
   expect(await findUnaskedCommit(path, item)).toBeUndefined();
   inWorktree('merge', '--quiet', '--no-edit', 'develop');
   expect(await findUnaskedCommit(path, item)).toBe(inWorktree('rev-parse', 'develop'));
+});
+
+test.each([
+  ['deletes the branch', [['branch', '-D', 'develop']], true],
+  ['renames the branch', [['branch', '--move', 'develop', 'mine']], true],
+  ['takes it off the branch', [['update-ref', 'refs/heads/develop', 'main']], true],
+  ['rebases it', [['rebase', '--quiet', 'main', 'develop']], true],
+  [
+    'rebases and pushes it',
+    [
+      ['rebase', '--quiet', 'main', 'develop'],
+      ['push', '--quiet', 'origin', 'develop:main'],
+    ],
+    false,
+  ],
+])('a private commit that an employee has merged is held back when the user %s', async (_, steps, isHeld) => {
+  const { path, git, inWorktree, item } = await employeeAtWork();
+  const commit = inWorktree('rev-parse', 'develop');
+  inWorktree('merge', '--quiet', '--no-edit', 'develop');
+  git('checkout', '--quiet', 'main');
+  git('commit', '--quiet', '--allow-empty', '--message', 'Newest');
+  for (const step of steps) git(...step);
+  await recordUserBranches(path);
+  expect(await findUnaskedCommit(path, item)).toBe(isHeld ? commit : undefined);
 });

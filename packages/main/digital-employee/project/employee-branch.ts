@@ -1,10 +1,10 @@
 // A delivery publishes the employee's own commits, and none of the user's that origin lacks. The user works in the same
 // repository at the same time, so the branches that are there before the employee begins are recorded.
-import { writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
-import { hasOrigin, hasRef, LOCAL_BRANCHES, listBranchNames, ORIGIN_BRANCHES } from './branches.ts';
+import { replaceFile } from '../../core/storage/atomic-write.ts';
+import { hasOrigin, hasRef, LOCAL_BRANCHES, listBranches, ORIGIN_BRANCHES } from './branches.ts';
 import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
 
 /** The branches of all tasks begin with it. */
@@ -12,12 +12,22 @@ const TASKS = 'velmor/';
 /** Git's setting that marks any other branch as one of an employee. It is deleted with the branch. */
 const MARK = 'velmor-employee';
 
-/** Records the user's branches, for a worktree that has just been made. Any branch that is made later is the employee's. */
+/** The user's branches by name, each with the commits at which it has stood. A record of an earlier version has only names. */
+type UserBranches = Map<string, string[]>;
+
+/**
+ * Records the user's branches for a worktree that has just been made. Any branch that is made later is the employee's. When a
+ * run begins, it also records where they stand now.
+ */
 export async function recordUserBranches(worktree: string): Promise<void> {
-  const marks = await runGit(worktree, ['config', '--name-only', '--get-regexp', `\\.${MARK}$`]).catch(() => '');
-  const marked = marks.split('\n');
-  const names = (await listOtherBranches(worktree)).filter((name) => !marked.includes(`branch.${name}.${MARK}`));
-  writeFileSync(await recordOf(worktree), names.join('\n'));
+  const users = await readUserBranches(worktree);
+  const branches = await listBranches(worktree);
+  // An earlier run may have committed on it.
+  branches.delete(await runGit(worktree, ['branch', '--show-current']));
+  const lines = [...users].map(([name, commits]) =>
+    [name, ...new Set([...commits, ...(branches.get(name) ?? [])])].join(' '),
+  );
+  replaceFile(await recordOf(worktree), lines.join('\n'));
 }
 
 /**
@@ -29,16 +39,23 @@ export async function returnToBranch(
   branch: string,
   { branchName, detail }: WorkItem,
 ): Promise<boolean> {
-  const users = await listUserBranches(worktree);
-  if (!branchName || users.includes(branch)) return false;
+  const users = await readUserBranches(worktree);
+  if (!branchName) return false;
   const own = LOCAL_BRANCHES + branchName;
-  const known = [...refsOf(users), ...(detail.baseCommitSha ? [detail.baseCommitSha] : [])];
+  const isThere = await hasRef(worktree, own);
+  const stood = users.get(branch);
+  if (stood) {
+    const added = await listCommits(worktree, 'HEAD', stood, '--not', '--remotes=origin');
+    // Without additions, the employee has only looked at the branch.
+    if (added.length > 0 || !isThere) return false;
+  }
+  const known = [...commitsOf(users), ...(detail.baseCommitSha ? [detail.baseCommitSha] : [])];
   const [made] = await listCommits(worktree, 'HEAD', [own, ...known]);
   // Origin may have that work already, and its request would lose it.
   if (made && (await listCommits(worktree, own, ['HEAD', ...known])).length > 0) return false;
   if (made && branch) await runGit(worktree, ['config', `branch.${branch}.${MARK}`, 'true']);
   // The employee may have renamed the item's branch.
-  const move = made || !(await hasRef(worktree, own)) ? ['-B'] : [];
+  const move = made || !isThere ? ['-B'] : [];
   await runGit(worktree, ['checkout', '--quiet', ...move, branchName, '--'], WHOLE_REPOSITORY);
   // Only now, because it would return to where the search began.
   await runGit(worktree, ['bisect', 'reset', 'HEAD']);
@@ -49,15 +66,23 @@ export async function returnToBranch(
  * The newest commit of the user's that a delivery would publish, although origin lacks it and the user was not asked about it
  * at the start. Without an origin, nothing can be published.
  */
-export async function findUnaskedCommit(worktree: string, { detail }: WorkItem): Promise<string | undefined> {
+export async function findUnaskedCommit(
+  worktree: string,
+  { targetBranch, detail }: WorkItem,
+): Promise<string | undefined> {
   const { baseCommitSha, startedWithoutOrigin } = detail;
   if (!(await hasOrigin(worktree))) return undefined;
   const base = baseCommitSha ? [baseCommitSha] : [];
   const unpushed = await listCommits(worktree, 'HEAD', startedWithoutOrigin ? [] : base, '--not', '--remotes=origin');
   if (unpushed.length === 0) return undefined;
-  const users = refsOf(await listUserBranches(worktree));
+  const users = commitsOf(await readUserBranches(worktree));
   const own = new Set(await listCommits(worktree, 'HEAD', [...base, ...users]));
-  return unpushed.find((commit) => !own.has(commit));
+  const unasked = unpushed.filter((commit) => !own.has(commit));
+  const target = `${ORIGIN_BRANCHES}${targetBranch}`;
+  if (unasked.length === 0 || !(await hasRef(worktree, target))) return unasked[0];
+  // The user may have rebased them before the push. Origin then has the same changes.
+  const missing = await listCommits(worktree, `${target}...HEAD`, [], '--cherry-pick', '--right-only');
+  return unasked.find((commit) => missing.includes(commit));
 }
 
 /** The commits of one ref that the others lack. Refs that don't exist are passed over. */
@@ -68,18 +93,23 @@ async function listCommits(worktree: string, ref: string, others: string[], ...o
   return (await runGit(worktree, args, { ...WHOLE_REPOSITORY, input })).split('\n').filter(Boolean);
 }
 
-/** In a worktree of an earlier version, which has no record, all branches but those of tasks are the user's. */
-async function listUserBranches(worktree: string): Promise<string[]> {
+async function readUserBranches(worktree: string): Promise<UserBranches> {
   const record = readIfPresent(await recordOf(worktree))?.toString();
-  return record?.split('\n').filter(Boolean) ?? listOtherBranches(worktree);
+  const lines = record?.split('\n').filter(Boolean) ?? (await listOtherBranches(worktree));
+  return new Map(lines.map((line) => line.split(' ')).map(([name = '', ...commits]) => [name, commits]));
 }
 
+/** Without a record, in a new worktree or one of an earlier version, all branches but those of employees are the user's. */
 async function listOtherBranches(worktree: string): Promise<string[]> {
-  return (await listBranchNames(worktree)).filter((name) => !name.startsWith(TASKS));
+  const marks = await runGit(worktree, ['config', '--name-only', '--get-regexp', `\\.${MARK}$`]).catch(() => '');
+  const marked = marks.split('\n');
+  const names = [...(await listBranches(worktree)).keys()];
+  return names.filter((name) => !name.startsWith(TASKS) && !marked.includes(`branch.${name}.${MARK}`));
 }
 
-function refsOf(branches: string[]): string[] {
-  return branches.flatMap((name) => [LOCAL_BRANCHES + name, ORIGIN_BRANCHES + name]);
+/** Where the branches stand, and where they stood: the user may have moved or deleted one after the employee has used it. */
+function commitsOf(branches: UserBranches): string[] {
+  return [...branches].flatMap(([name, commits]) => [LOCAL_BRANCHES + name, ORIGIN_BRANCHES + name, ...commits]);
 }
 
 /** In git's folder of this worktree, which is deleted with it. */

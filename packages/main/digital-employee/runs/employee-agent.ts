@@ -14,6 +14,7 @@ import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { isLink, writeAgentConfigAtomic } from '../../tools/mcp/agent-config-file.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
+import { recordUserBranches } from '../project/employee-branch.ts';
 import { runGit } from '../project/run-git.ts';
 import { employeeAgentId } from '../skills/employee-agent-id.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
@@ -56,6 +57,7 @@ export class EmployeeAgents {
     const employee = getWorkItemStore().employees.requireAssignment(employeeId, item.workspaceId);
     const { id } = writeEmployeeAgentProfile(employee, configDir);
     await removeOldAgentFile(folder, id);
+    if (item.worktreePath) await recordUserBranches(folder);
 
     const project = item.workspacePathSnapshot;
     const [shared, own] = [project ? readWorkspaceAgentConfig(project) : {}, readWorkspaceAgentConfig(folder)];

@@ -343,10 +343,13 @@ test('a merged task is reopened when its session was stopped before it could end
   expect(await at.item(id)).toMatchObject({ status: 'BLOCKED', mrStatus: 'merged', error: '关联 Session 执行已中断' });
 
   expect(await at.continue(id)).toMatchObject({ msg: 'MR 已合并，请重新开启任务' });
+  writeFileSync(join(worktreePath ?? '', 'unfinished.txt'), '');
   const reopening = { id, workspaceId, reason: 'Again', sourceBranch: 'main', targetBranch: 'main' };
   model.reply(SUMMARY);
   expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject({ code: 0 });
   await at.reaches(id, 'COMPLETED');
+  // The new worktree lacks what was not committed in the last one.
+  expect(JSON.stringify(model.calls.at(-1))).toContain(`${worktreePath} 中留有未提交的文件：unfinished.txt`);
 });
 
 test('a continued employee is told what stopped its last delivery, until it has delivered', async () => {
@@ -754,6 +757,9 @@ test('work on a branch of the employee is delivered, and that on one of the user
   const blocked = await at.reaches(id, 'BLOCKED');
   expect(blocked.error).toMatch(/^提交分支不匹配: expected=velmor\/.*, actual=develop/);
   expect(await requests.open()).toEqual([]);
+  at.model.reply(SUMMARY);
+  await at.continue(id);
+  expect(await at.reaches(id, 'BLOCKED', 'COMPLETED')).toMatchObject({ error: blocked.error });
 
   const { branchName, rootSessionId } = blocked;
   at.model.reply(bash(`git checkout -q ${branchName} && git checkout -q -b fix/x`), commit('two.txt'), SUMMARY);
@@ -777,6 +783,27 @@ test('an employee that has only looked at other commits has completed its report
     new RegExp(`^On branch ${branchName}\n(?!.*bisect)`, 's'),
   );
   expect(await requests.open()).toEqual([]);
+});
+
+test('an employee may read a branch of the user again after the user has committed on it', async () => {
+  const { repository } = await hostedProject();
+  const { git, folder } = repository;
+  repository.commit('login.txt', 'feature/login');
+  git('switch', '--quiet', 'main');
+  const { model, create, start, reaches, ask, sessions, workspaceId } = await employeeAtWork(folder);
+  const id = await create();
+  model.reply(bash('git checkout -q feature/login'), SUMMARY);
+  await start(id);
+  const { rootSessionId, worktreePath } = await reaches(id, 'BLOCKED', 'COMPLETED');
+  git('switch', '--quiet', 'feature/login');
+  repository.commit('logout.txt');
+  git('switch', '--quiet', 'main');
+
+  const sessionId = rootSessionId ?? '';
+  const { data } = await ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
+  model.reply(bash('git checkout -q feature/login'), SUMMARY);
+  await sessions.sendPrompt(workspaceId, sessionId, 'Again', { directory: worktreePath ?? '', agent: data?.agent });
+  expect(await reaches(id, 'BLOCKED', 'COMPLETED')).toMatchObject({ status: 'COMPLETED', error: null });
 });
 
 test('no run begins in a repository that git refuses', async () => {

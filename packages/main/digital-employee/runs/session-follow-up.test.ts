@@ -145,6 +145,9 @@ test('a merged request does not end an item that still has a commit to deliver',
   sync.mockResolvedValue({ ...REQUEST, status: 'merged' });
   await expect(prepare()).rejects.toThrow('该任务的 MR 已合并');
   expect(item()?.status).toBe('MR_PENDING');
+  // Nobody but the employee can remove what holds this commit back.
+  store.update(id, { error: 'Unpushed commits of the user' });
+  expect(await prepare()).toMatchObject({ item: { status: 'RUNNING', error: null } });
 });
 
 test('an item that is reopened while its request is read keeps nothing of that request', async () => {

@@ -91,7 +91,8 @@ export class SessionFollowUps {
     await assertPlace(found);
     preparation.requireAssignment(found);
     if (STATUSES_WITHOUT_PROMPTS.includes(found.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
-    if (found.mrUrl) await this.refuseEndedRequest(found, sessionId);
+    // A delivery that waits with a reason gets a new request if the earlier one was merged, and may need this prompt.
+    if (found.mrUrl && !hasFailedRequest(found)) await this.refuseEndedRequest(found, sessionId);
 
     this.current(found, sessionId);
     await integrationContext.readIntegrationContext(found);

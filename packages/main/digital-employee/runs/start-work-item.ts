@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
@@ -5,6 +6,7 @@ import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import type { BranchStart } from '../project/branch-start.ts';
 import { currentDefaultBranch } from '../project/branches.ts';
 import { needsWorktree } from '../project/repository-root.ts';
+import { findUncommittedWork, listOfFiles } from '../project/uncommitted-work.ts';
 import { expectedWorktreeBinding } from '../project/worktree-binding.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { type RunPreparation, STARTABLE, workspaceFolderOf } from './run-preparation.ts';
@@ -81,11 +83,23 @@ export class WorkItemStart {
       ? await preparation.createWorktree(item, allowed, start)
       : preparation.enterWorkspace(item, 'WorkItem Worktree 不存在');
 
+    const addition = await this.unfinishedWork(item, directory);
     const agent = await preparation.prepareAgent(id);
     const session = await preparation.createSession(item, directory, agent);
     preparation.beginRun(id, session.id, { sessionId: session.id });
-    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'prompt');
+    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'prompt', addition);
     return { item: getWorkItemStore().findById(id) ?? item, session };
+  }
+
+  /** For the prompt: the files that the last execution has left uncommitted in a worktree of its own. */
+  private async unfinishedWork({ detail }: WorkItem, directory: string): Promise<string> {
+    const { previousExecutionId: id } = detail;
+    const folder = id && this.needs.getWorkItemStore().findExecutionById(id)?.worktreePath;
+    if (!folder || folder === directory || !existsSync(folder)) return '';
+    // The run does not need a worktree that git can no longer read.
+    const files = await findUncommittedWork(folder).catch(() => []);
+    if (files.length === 0) return '';
+    return `\n上一次执行在 ${folder} 中留有未提交的文件：${listOfFiles(files)}。请先查看，不要丢失已有成果。`;
   }
 
   /** Returns where its branch starts. */

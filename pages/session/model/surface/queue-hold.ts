@@ -23,10 +23,10 @@ export function promptBarrier(item: SessionWorkItem | null, running: boolean): P
   if (!item.isCurrentExecution) return 'past-execution';
   if (STATUSES_WITHOUT_PROMPTS.includes(item.status)) return 'ended';
   if (running) return null;
-  // A merge request that could not be opened may need the user's next prompt.
-  const hasFailed = item.status === 'MR_PENDING' && Boolean(item.error);
+  // A delivery that waits with a reason may need the user's next prompt, also after an earlier request was merged.
+  if (item.status === 'MR_PENDING' && item.error) return null;
   // The delivery follows the run at once, but the item is read only every few seconds.
-  if ((IN_DELIVERY.includes(item.status) && !hasFailed) || item.status === 'RUNNING') return 'delivery';
+  if (IN_DELIVERY.includes(item.status) || item.status === 'RUNNING') return 'delivery';
   return ENDED_REQUEST.includes(item.mrStatus ?? '') ? 'request-ended' : null;
 }
 

@@ -40,10 +40,12 @@ test.each([
 });
 
 test.each([
-  ['MR_PENDING', null, 'delivery'],
+  ['MR_PENDING', null, null, 'delivery'],
   // It is tried again, but may fail for ever.
-  ['MR_PENDING', 'No origin', null],
-  ['SETTLING', 'No origin', 'delivery'],
-])('an item in %s with the error %s holds prompts back: %s', (status, error, barrier) => {
-  expect(promptBarrier({ status, error, isCurrentExecution: true } as SessionWorkItem, false)).toBe(barrier);
+  ['MR_PENDING', null, 'No origin', null],
+  ['MR_PENDING', 'merged', 'No origin', null],
+  ['SETTLING', null, 'No origin', 'delivery'],
+])('an item in %s with the request %s and the error %s holds prompts back: %s', (status, mrStatus, error, barrier) => {
+  const item = { status, mrStatus, error, isCurrentExecution: true } as SessionWorkItem;
+  expect(promptBarrier(item, false)).toBe(barrier);
 });
