@@ -96,6 +96,23 @@ test('a refused prompt keeps its place, and waits until another one is sent or t
   expect(sent).toEqual(['1', 'Other', '1', 'one']);
 });
 
+test('what was queued behind a refused prompt waits until that is sent', async () => {
+  const { sent, show, answer, waiting, panel, result } = queued();
+  await show('a', 'idle');
+  const submit = (words: string) => act(async () => void result.current.submit(text(words)));
+  await submit('Correct it');
+  await submit('Now send it');
+  await answer(new ApiError(503, 'unavailable', 'Service Unavailable'));
+  expect([sent, waiting(), panel().notice]).toEqual([
+    ['Correct it'],
+    ['Now send it'],
+    expect.stringContaining('没有发送成功'),
+  ]);
+  await submit('Correct it');
+  await answer();
+  expect(sent).toEqual(['Correct it', 'Correct it', 'Now send it']);
+});
+
 test('a prompt whose answer was lost is sent again as the same message, and goes when the conversation has it', async () => {
   const { sent, messageIds, show, answer, waiting, panel } = queued('1', '2');
   await show('a', 'idle');
@@ -229,6 +246,9 @@ test.each(['agent', 'model'])(
     act(() => result.current.enqueue(text('First')));
     act(() => result.current.enqueue(text('Second')));
     await act(async () => rerender({ type: 'idle' }));
+    // The queue keeps its reason when another prompt is refused, too.
+    post.mockRejectedValueOnce(new ApiError(503, 'unavailable', 'Service Unavailable'));
+    await act(async () => void (await result.current.submit(text('Other'))));
     const { items, notice } = result.current.queueListProps;
     expect([items.length, notice?.includes('planner') ?? false]).toEqual([2, what === 'agent']);
 
@@ -241,6 +261,7 @@ test.each(['agent', 'model'])(
     const followed = what === 'agent' ? { agent: undefined, model } : { agent: 'planner', model: null };
     expect(buildPrompt.mock.calls.map(([, , choices]) => choices)).toEqual([
       { agent: 'planner', model },
+      undefined,
       followed,
       followed,
     ]);

@@ -54,6 +54,7 @@ export function useSessionSending(
   const post = useStableCallback(async (parts: EditorPart[], queued?: PromptQueueItem): Promise<Refusal | null> => {
     // Large pictures take seconds, in which the user may open another session.
     const sendPrompt = runtime.holdSession();
+    const wasQueueEmpty = queue.items.length === 0;
     setSendingTo((earlier) => [...earlier, sessionId]);
     try {
       const { workspaceId, workingDir: directory } = selection;
@@ -68,6 +69,8 @@ export function useSessionSending(
     } catch (error) {
       browsing.noteFailedSend();
       showFailure(error, 'session.sendFailed');
+      // What was queued since then may rely on this prompt. What waited before has its own reason.
+      if (wasQueueEmpty) queue.holdFirst('refused');
       const code = error instanceof ApiError ? error.code : null;
       if (code === 'no_model') return code;
       return code === 'agent_not_found' && !setup.agents.lockedAgent ? code : 'refused';

@@ -64,6 +64,14 @@ describe('sending', () => {
     expect([await sent, session.texts()]).toEqual([wasFixed, wasFixed ? ['Hello'] : []]);
   });
 
+  it('is sent again as the same message when no answer comes', async () => {
+    const session = await openSession();
+    session.client.sessionPromptAsync.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    await session.send('Hello');
+    const [first, again] = session.client.sessionPromptAsync.mock.calls;
+    expect([session.texts(), again]).toEqual([['Hello'], first]);
+  });
+
   it("runs under the team's agent", async () => {
     const session = await openSession(undefined, {
       'agentTeam:getSessionBinding': () => success({ runtimeAgentId: 'team' }),
@@ -130,7 +138,7 @@ describe('sending', () => {
     const refused = expect(session.send()).rejects.toThrow('Offline');
     session.client.getSessionSnapshot.mockResolvedValue(snapshot('busy'));
     await session.select('B');
-    await give(Promise.reject(new Error('Offline')));
+    await give(Promise.reject(new ApiError(503, 'unavailable', 'Offline')));
     await refused;
     expect(session.state()).toMatchObject({ status: { type: 'busy' }, runTiming: { active: true } });
   });
