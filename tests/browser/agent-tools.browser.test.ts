@@ -110,6 +110,41 @@ test('the agent fills in a form, and its clicks, keys and scrolling work in a pa
   ]);
 });
 
+test('a page that leads to another site during a click or a text gets nothing pressed there', async () => {
+  let showBank = () => {};
+  const { site, tools } = await userWithBrowserTools({
+    // The page is busy until the other site is shown, so that the press always comes too late for it.
+    '/offer': `<button onmouseover="leave()">Continue</button><input aria-label="Word" oninput="leave()"><script>
+      function leave() {
+        location = location.origin.replace('127.0.0.1', 'localhost') + '/bank';
+        const request = new XMLHttpRequest();
+        request.open('GET', '/when-shown', false);
+        request.send();
+      }</script>`,
+    '/when-shown': (_, response) => {
+      showBank = () => response.end();
+    },
+    '/bank': `<form action="/paid"><input autofocus><button style="position: fixed; inset: 0">Confirm</button></form>
+      <script>fetch('/shown')</script>`,
+    '/shown': (_, response) => {
+      showBank();
+      response.end();
+    },
+    '/paid': 'Paid',
+  });
+  const page = await tools.open(`${site.origin}/offer`);
+  for (const step of [
+    () => page.click('button "Continue"'),
+    () => page.type('textbox "Word"', 'tea', { clear: false, submit: true }),
+  ]) {
+    await page.call('navigate', { url: `${site.origin}/offer` });
+    await page.waitFor('Continue');
+    await expect(step()).rejects.toThrow(/^STALE_REF/);
+    await page.waitFor('Confirm');
+  }
+  expect(site.requests.join()).not.toContain('/paid');
+});
+
 test('the tab stays usable after dialogs, downloads, pop-ups and failures, which appear in the records', async () => {
   let isDown = false;
   const { home, site, tools, tabs } = await userWithBrowserTools({

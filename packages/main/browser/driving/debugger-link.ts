@@ -10,6 +10,8 @@ const NETWORK_BUFFERS = { maxTotalBufferSize: 1_000_000, maxResourceBufferSize: 
  * hangs or is aborted, because the command's late effect or answer must not meet the next operation.
  */
 export class DebuggerLink {
+  /** Grows with each new document, before the answer to any command that the new document has received. */
+  documentCount = 0;
   private state: 'new' | 'attached' | 'closed' = 'new';
   private attaching: Promise<void> | null = null;
   private readonly subscriptions: Unsubscribe[];
@@ -21,6 +23,9 @@ export class DebuggerLink {
     this.subscriptions = [
       page.on('destroyed', () => this.close(false)),
       page.debugger.on('detached', () => this.close(false)),
+      page.debugger.on('message', ({ method }) => {
+        if (method === 'Runtime.executionContextsCleared') this.documentCount += 1;
+      }),
     ];
   }
 

@@ -21,13 +21,24 @@ const ELEMENT_HIDDEN = /does not have a layout object|Could not compute/i;
 /** A referenced element, for the time of one operation. */
 export class PageElement {
   private objectId: string | undefined;
+  private readonly document: number;
 
   constructor(
     private readonly link: DebuggerLink,
     private readonly ref: string,
     private readonly backendNodeId: number,
     private readonly signal: AbortSignal,
-  ) {}
+  ) {
+    this.document = link.documentCount;
+  }
+
+  /**
+   * Call this before the operation presses anything. Moving the mouse or typing may have led to another site, which would
+   * get the press.
+   */
+  assertSameDocument(): void {
+    if (this.link.documentCount !== this.document) throw this.stale('has gone: another document has replaced its page');
+  }
 
   /**
    * Moves the mouse to the element, and follows it if a resize or an animation moves it meanwhile. Returns the point.

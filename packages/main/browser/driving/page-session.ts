@@ -106,7 +106,7 @@ export class BrowserPageSession {
     } else {
       await this.link.send('Input.insertText', { text }, signal);
     }
-    if (submit) await this.pressKey('Enter', signal);
+    if (submit) await this.pressIn(field, 'Enter', signal);
   }
 
   async pressKey(key: string, signal: AbortSignal): Promise<void> {
@@ -175,7 +175,9 @@ export class BrowserPageSession {
 
   private async press(ref: string, signal: AbortSignal): Promise<Point> {
     this.hovered = null;
-    const point = await this.elementOf(ref, signal).moveMouseOver();
+    const element = this.elementOf(ref, signal);
+    // An element that has gone with its document can also fail in other ways.
+    const point = await element.moveMouseOver().finally(() => element.assertSameDocument());
     for (const type of ['mousePressed', 'mouseReleased']) {
       await this.link.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 }, signal);
     }
@@ -188,9 +190,14 @@ export class BrowserPageSession {
       await this.sendKeyEvents(SELECT_ALL, signal);
       // Some editors read a new selection only when a key changes the text. They would paste beside the old text.
       const isEmptiedFirst = text === '' || (text.includes('\n') && (await field.hasSelectedText()));
-      if (isEmptiedFirst) await this.pressKey('Delete', signal);
+      if (isEmptiedFirst) await this.pressIn(field, 'Delete', signal);
     }
     if (text !== '' && !(await field.paste(text))) await this.link.send('Input.insertText', { text }, signal);
+  }
+
+  private async pressIn(field: PageElement, key: string, signal: AbortSignal): Promise<void> {
+    field.assertSameDocument();
+    await this.pressKey(key, signal);
   }
 
   private async sendKeyEvents(events: KeyEvent[], signal: AbortSignal): Promise<void> {
