@@ -318,9 +318,18 @@ export interface PageViewEvents {
   'leave-asked': { answer(leave: boolean): void; signal: AbortSignal };
   /**
    * The page asks its user by `confirm()`, or by `prompt()` with a text to begin with. It waits until `answer` is called:
-   * null is "Cancel", and a text the user's answer to `prompt()`. `signal` as above.
+   * null is "Cancel", and a text the user's answer to `prompt()`. `signal` as above. `url` is the address of the document
+   * that asks, which may be in a frame of another site. `isAwaited` tells whether the user has just pressed something in the
+   * page and has not gone elsewhere since, where a box would get what they type.
    */
-  'question-asked': { text: string; input: string | null; answer(input: string | null): void; signal: AbortSignal };
+  'question-asked': {
+    url: string;
+    text: string;
+    input: string | null;
+    isAwaited: boolean;
+    answer(input: string | null): void;
+    signal: AbortSignal;
+  };
   /**
    * The page or one of its frames is about to read a local file: as a frame, an image, a script or in any other way
    * than the page's own navigation. Held back, that one request fails.
@@ -336,8 +345,6 @@ export interface PageViewEvents {
   'did-stop-loading': undefined;
   'page-title-set': { title: string };
   'dom-ready': undefined;
-  /** The user has typed or pasted something into the page, or has given it a file. */
-  'text-entered': undefined;
   /**
    * The page has asked for a new window after somebody has used it, and the browser allows it. A view never gets one. Unless
    * this is prevented, the page goes to the address itself.
@@ -363,7 +370,10 @@ export interface WindowRequest {
   url: string;
   /** By which the page can use the same window again, or "". */
   name: string;
-  /** The page should not be replaced: it asks to stay, or its user has gone on while the window was empty. */
+  /**
+   * The page should not be replaced: its user has typed into it, or has gone on while the window was empty, or the page asks
+   * to stay.
+   */
   keepsPage: boolean;
   /** Somebody has just asked for it, and may see it at once. */
   inFront: boolean;
@@ -395,6 +405,11 @@ export interface PageView extends EventSource<PageViewEvents> {
   canGoForward(): boolean;
   /** Whether the page is a server's answer to a sent form, which a reload would send again. */
   isFormAnswer(): boolean;
+  /**
+   * Whether the user has typed or pasted something into the document, or has given it a file. It outlasts the answer to a
+   * form: a preview still holds their text.
+   */
+  isTyped(): boolean;
   /**
    * Whether the page would ask its user before it is left, as it does in every browser while it holds text that is not saved.
    * Never when the user has pressed nothing in it, or when it does not answer. A `confirm()` or `prompt()` that it waits for
@@ -472,6 +487,8 @@ export interface MessageBoxOptions {
   cancelButton?: number;
   /** The box belongs to this window and covers it. */
   window?: ShellWindow;
+  /** In place of `window`: the box stays in front of this window, which can still be used. */
+  inFrontOf?: ShellWindow;
   /** Closes the box. */
   signal?: AbortSignal;
 }
@@ -493,8 +510,10 @@ export interface Dialogs {
   askText(options: {
     title: string;
     message: string;
+    detail?: string;
     text: string;
     buttons: [string, string];
+    inFrontOf?: ShellWindow;
     signal?: AbortSignal;
   }): Promise<string | null>;
   showError(title: string, text: string): void;

@@ -123,15 +123,18 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
   await expect.poll(() => agent.use('snapshot'), { interval: 500 }).toContain('button "Send"');
   await agent.submit('after the pause', PANEL_WIDTH);
 
-  // A page that warns of lost text keeps what the user has typed, also when the agent clicks on a link.
+  // A page that warns of lost text keeps what the user has typed, also when the agent clicks on a link or sends a form.
   await agent.use('navigate', { url: `${site.url}/wiki` });
   await panel.shows('Wiki');
   await panel.tabView.click();
   await page.keyboard.type('Half a letter');
   const next = { url: `${site.url}/next` };
   await expect.poll(() => agent.use('navigate', next), { interval: 500 }).toContain('The user has unsaved text');
-  const ref = /link "Home" \[ref=(\w+)]/.exec(await agent.use('snapshot'))?.[1];
-  expect(await agent.use('click', { ref })).toContain('The page has not been left');
+  const outline = await agent.use('snapshot');
+  for (const control of [/link "Home" \[ref=(\w+)]/, /button "Publish" \[ref=(\w+)]/]) {
+    const ref = control.exec(outline)?.[1];
+    expect(await agent.use('click', { ref })).toContain('The page has not been left');
+  }
   expect(site.visited).not.toContain('/next');
   expect(site.visited).not.toContain('/one');
 });

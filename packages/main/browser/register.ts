@@ -32,7 +32,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const isRunning = (sessionId: string) =>
     server.events.activityStore.snapshot().some(({ runningSessionIds }) => runningSessionIds.includes(sessionId));
   const mayDiscardInput = (signal: AbortSignal) => closePolicy.askToDiscardInput(signal);
-  const questions = { dialogs: shell.dialogs, mayDiscardInput };
+  const questions = { dialogs: shell.dialogs, mainWindow: () => mainWindow.current, mayDiscardInput };
   const createViewManager = (identity: RuntimeIdentity) => {
     const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
     const surface = isNative ? new WebContentsViewSurface(shell.views, log) : new WebviewSurface();

@@ -96,13 +96,15 @@ export class DialogWindows implements Dialogs {
     input: string | null = null,
   ): Promise<{ index: number; input: string }> {
     const { title, message, detail = '', buttons, defaultButton = 0, cancelButton = 0, signal } = options;
-    const parent = options.window && this.windows.find(options.window.id);
+    const { window, inFrontOf = window } = options;
+    const parent = inFrontOf && this.windows.find(inFrontOf.id);
     const area = (await parent?.bounds()) ?? this.windows.displays()[0]?.workArea;
     let pressed = { index: cancelButton, input: '' };
     if (parent?.isDestroyed() || signal?.aborted) return pressed;
     const content: MessageContent = { type: 'message', kind, message, detail, input, buttons, defaultButton };
     const position = area && centredIn(area, MESSAGE_SIZE);
     const box = this.open({ ...MESSAGE_SIZE, title, position }, content, parent);
+    if (parent && window) cover(parent, box);
 
     box.page.link.serve({
       fitDialog: (height) => {
@@ -165,7 +167,6 @@ export class DialogWindows implements Dialogs {
     dialog.page.link.serve({ cancelDialog: () => dialog.destroy() });
     // The dialog could no longer be answered.
     dialog.page.on('process-gone', () => dialog.destroy());
-    if (parent) cover(parent, dialog);
     return dialog;
   }
 
@@ -184,6 +185,7 @@ export class DialogWindows implements Dialogs {
 
 /** The parent takes no input while the dialog is there, and the dialog does not outlive the parent. */
 function cover(parent: AppWindow, dialog: AppWindow): void {
+  dialog.makeModal();
   const uncover = parent.page.ignoreInput();
   const stopFollowing = parent.on('closed', () => dialog.destroy());
   dialog.on('closed', () => {

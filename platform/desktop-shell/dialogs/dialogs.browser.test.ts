@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -65,6 +66,24 @@ test('a message box grows with its text, shows it as plain text, and closes with
   expect(await answer).toBe(2);
 });
 
+test.each(['showMessage', 'askText'] as const)('%s keeps its box in front of a window in use', async (ask) => {
+  const { window, page } = await running.open();
+  const buttons: [string, string] = ['确定', '取消'];
+  const answer = dialogs[ask]({ ...QUESTION, buttons, cancelButton: 1, text: '', inFrontOf: window });
+  const dialog = await running.nextDialog();
+  const activeTitle = () => running.xdotool('getactivewindow', 'getwindowname');
+  await soon(async () => expect(await activeTitle()).toBe(QUESTION.title));
+  const [x, y] = await page.evaluate<[number, number]>('[screenX + 20, screenY + 15]');
+  await running.xdotool('mousemove', x, y, 'click', 1);
+  await soon(async () => expect(await activeTitle()).toBe('Window'));
+  await running.xdotool('type', 'on');
+  await soon(async () => expect(await page.inputValue('#field')).toBe('on'));
+  const front = execFileSync('xprop', ['-root', '_NET_CLIENT_LIST_STACKING']).toString().trim().split(/[ ,]+/).at(-1);
+  expect(await running.xdotool('getwindowname', String(front))).toBe(QUESTION.title);
+  await press(dialog, '取消');
+  expect(await answer).toBe(ask === 'askText' ? null : 1);
+});
+
 test('a box is closed by its signal, as if the user had cancelled', async () => {
   const asking = new AbortController();
   const answer = dialogs.showMessage({ ...QUESTION, signal: asking.signal });
@@ -95,7 +114,8 @@ test.each<[string, (dialog: Page) => Promise<unknown>, string | null]>([
   ['the second button', (dialog) => press(dialog, '取消'), null],
   ['Escape', (dialog) => last(dialog.keyboard.press('Escape')), null],
 ])('a question for a text is answered by %s; typing replaces the text that it begins with', async (_, act, answer) => {
-  const asked = dialogs.askText({ title: 'shop.example', message: 'Name?', text: 'Ann', buttons: ['确定', '取消'] });
+  const buttons: [string, string] = ['确定', '取消'];
+  const asked = dialogs.askText({ title: 'Shop', message: 'shop.example', detail: 'Name?', text: 'Ann', buttons });
   const dialog = await running.nextDialog();
   expect(await dialog.getByRole('textbox', { name: 'Name?' }).inputValue()).toBe('Ann');
   await dialog.keyboard.type('Li');

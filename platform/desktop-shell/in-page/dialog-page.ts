@@ -31,7 +31,7 @@ export function start(settings: {
 
 function drawMessageBox(content: MessageContent, link: HostLink): void {
   const { kind, message, detail, input, buttons, defaultButton } = content;
-  const field = draw('input', { className: 'field', ariaLabel: message, value: input ?? '' });
+  const field = draw('input', { className: 'field', ariaLabel: detail || message, value: input ?? '' });
   field.addEventListener('keydown', ({ key, isComposing }) => key === 'Enter' && !isComposing && main[0]?.click());
   const drawn = buttons.map((label, index) => {
     const className = index === defaultButton ? 'button main' : 'button';

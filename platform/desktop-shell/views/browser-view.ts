@@ -94,6 +94,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     return this.opened?.navigation.isFormAnswer === true;
   }
 
+  isTyped(): boolean {
+    return this.opened?.navigation.isTyped === true;
+  }
+
   isUserActing(): boolean {
     return this.opened?.screen.isUserActing() === true;
   }
@@ -207,7 +211,6 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     downloads.on('file-saved', (file) => this.destroyed || this.emit('file-saved', file));
     const screen = new ViewScreen({ target, window, frames, ...this.needs });
     screen.on('effect', (effect) => this.emit('effect', effect));
-    screen.on('text-entered', () => this.emit('text-entered'));
     screen.on('print-refused', () => this.emit('print-refused'));
     const questions = new PageQuestions({
       target,
@@ -226,6 +229,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });
     screen.on('used', () => navigation.noteUse());
+    screen.on('text-entered', () => (navigation.isTyped = true));
     frames.on('frame-navigated', ({ asked }) => navigation.followFrame(asked));
     const mayLead = (request: WindowRequest) => this.isAllowed('new-window', request);
     const newWindows = new NewWindows({ target, gates, frames, screen, navigation, questions, mayLead });

@@ -1,12 +1,12 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findChromium } from '../chromium/chromium-process.ts';
 import type { PageView, PageViewEvents } from '../index.ts';
-import { eventually, soon, TestShell } from '../testing/test-shell.ts';
+import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
 const AREA = 'style="position: fixed; inset: 0"';
 
@@ -32,6 +32,8 @@ let port: number;
 let visits: Visit[] = [];
 let shown = '';
 let isReached = false;
+/** Of a request that gets no answer. */
+let held: Socket | undefined;
 
 /** All names that end with "localhost" are this machine, and each is a site of its own. */
 const at = (site: string, path = '') => `http://${site}.localhost:${port}${path}`;
@@ -44,6 +46,11 @@ const server = createServer(async (request, response) => {
     visits.push({ method, cookie, origin, referrer, site: headers['sec-fetch-site'], body });
   }
   if (url === '/reached') isReached = true;
+  if (url === '/file') response.setHeader('Content-Disposition', 'attachment');
+  if (url === '/held') {
+    held = request.socket;
+    return;
+  }
   response.setHeader('Content-Type', url === '/worker.js' ? 'text/javascript' : 'text/html');
   if (url === '/sign-in') response.setHeader('Set-Cookie', ['strict=1; SameSite=Strict', 'lax=1; SameSite=Lax']);
   if (url === '/link') response.end(TELL_REACHED + link('target="_blank"')());
@@ -84,13 +91,16 @@ async function visitAfterClick(mouse: Page['mouse'], options?: ClickOptions): Pr
   return visits[0];
 }
 
-const link = (attributes: string) => () => `<a href="${at('bank', '/bank')}" ${attributes} ${AREA}>link</a>`;
+/** The server hears only what stands before the "#". */
+const PLACE = '/bank#/order/5';
+
+const link = (attributes: string) => () => `<a href="${at('bank', PLACE)}" ${attributes} ${AREA}>link</a>`;
 const form =
   (attributes: string, fields = '<input name="tea" value="茶&#10;2">') =>
   () =>
-    `<form method="post" action="${at('bank', '/bank')}" ${attributes}>${fields}<button ${AREA}></button></form>`;
+    `<form method="post" action="${at('bank', PLACE)}" ${attributes}>${fields}<button ${AREA}></button></form>`;
 const script = (source: (url: string) => string) => () =>
-  `<body ${AREA}><script>onclick = () => { ${source(`'${at('bank', '/bank')}'`)} }</script>`;
+  `<body ${AREA}><script>onclick = () => { ${source(`'${at('bank', PLACE)}'`)} }</script>`;
 const frame = (attributes: string, html: () => string) => () =>
   `<iframe ${attributes} ${AREA} srcdoc="${(TELL_REACHED + html()).replaceAll('"', '&quot;')}"></iframe>`;
 
@@ -132,6 +142,16 @@ const CASES: Record<string, Case> = {
   'a late address': {
     html: script((url) => `const opened = open(''); setTimeout(() => { opened.location = ${url} }, 300)`),
   },
+  'a form that a script writes into a window it has opened': {
+    html: () =>
+      `<form method="post" action="/basket" target="basket"><input name="own"></form><iframe name="basket" hidden></iframe>
+      <body ${AREA}><script>onclick = () => {
+        document.forms[0].submit();
+        const opened = open('');
+        opened.document.write(${JSON.stringify(form('')())});
+        opened.document.forms[0].submit();
+      }</script>`,
+  },
   'a frame': { html: () => `<iframe src="${at('third', '/link')}" ${AREA}></iframe>` },
   'a form in a sandboxed frame': {
     html: frame('sandbox="allow-popups allow-scripts allow-forms"', form('target="_blank"')),
@@ -169,7 +189,7 @@ test.each(Object.entries(CASES))(
 
     await view.loadUrl(at(from, '/page'));
     expect(await visitAfterClick(page.mouse, click)).toEqual(expected);
-    await eventually(() => view.url === at('bank', '/bank'));
+    await eventually(() => view.url === at('bank', PLACE));
     expect(visits).toHaveLength(1);
 
     const other = running.shell.views.create({ partition: 'tabs' });
@@ -181,7 +201,7 @@ test.each(Object.entries(CASES))(
     onTestFinished(stop);
     await view.loadUrl(at(from, '/page'));
     expect(await visitAfterClick(page.mouse, click)).toEqual(expected);
-    await eventually(() => other.url === at('bank', '/bank') && !other.canGoBack());
+    await eventually(() => other.url === at('bank', PLACE) && !other.canGoBack());
     expect([view.url, visits.length]).toEqual([at(from, '/page'), 1]);
   },
 );
@@ -196,8 +216,22 @@ test('a site with a service worker gets an order for a new window once', async (
   shown = TELL_REACHED + form('target="_blank"')().replace(at('bank'), here);
   await view.loadUrl(`${here}/page`);
   expect(await visitAfterClick(page.mouse)).toMatchObject({ method: 'POST', body: 'tea=%E8%8C%B62' });
-  await eventually(() => view.url === `${here}/bank`);
+  await eventually(() => view.url === here + PLACE);
   expect(visits).toHaveLength(1);
+});
+
+test('an own tab loads a page that differs from the asking one only after the "#"', async () => {
+  const other = running.shell.views.create({ partition: 'tabs' });
+  onTestFinished(() => other.destroy());
+  const open = (request: PageViewEvents['new-window']) => {
+    request.preventDefault();
+    void other.loadUrl(request.url, request.opener);
+  };
+  onTestFinished(view.on('new-window', open));
+  shown = `<title>Orders</title>${TELL_REACHED}<a href="#/order/5" target="_blank" ${AREA}>order</a>`;
+  await view.loadUrl(at('shop', '/page'));
+  await clickWhenShown(page.mouse);
+  await soon(async () => expect(await other.runScript('document.title + location.hash')).toBe('Orders#/order/5'));
 });
 
 test('a page shows in its place what it has made for a new window', async () => {
@@ -208,6 +242,66 @@ test('a page shows in its place what it has made for a new window', async () => 
   await soon(async () => expect(await view.runScript('document.title')).toBe('Invoice'));
 });
 
+test('after a link without a referrer to a download, the forms of the page are sent as before', async () => {
+  shown = `${TELL_REACHED}${form('')()}<a href="/file" target="_blank" rel="noreferrer" ${AREA}>file</a>`;
+  await view.loadUrl(at('shop', '/page'));
+  const refused = nextEvent(view, 'download-refused');
+  await clickWhenShown(page.mouse);
+  await refused;
+  visits = [];
+  await view.runScript('document.forms[0].submit()');
+  await eventually(() => visits.length > 0);
+  expect(visits[0]?.origin).toBe(at('shop'));
+});
+
+test('a closed page closes the empty window that it has opened', async () => {
+  const other = running.shell.views.create({ partition: 'tabs' });
+  shown = '';
+  await other.loadUrl(at('shop', '/page'));
+  await other.debugger.attach('1.3');
+  await other.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' });
+  await other.runScript(`void open('').fetch('/held')`);
+  await eventually(() => held);
+  other.destroy();
+  await eventually(() => held?.destroyed);
+});
+
+test('a page that nobody touches takes no new tab for its own window', async () => {
+  shown = `<a href="about:blank"></a><script>
+    setInterval(() => document.links[0].dispatchEvent(new MouseEvent('click', { ctrlKey: true })))
+  </script>`;
+  await view.loadUrl(at('shop', '/page'));
+  const other = running.shell.views.create({ partition: 'tabs' });
+  onTestFinished(() => other.destroy());
+  await other.loadUrl(at('bank', '/bank'));
+  expect(other.url).toBe(at('bank', '/bank'));
+});
+
+test('a click that the browser has refused takes no window of another page', async () => {
+  const other = running.shell.views.create({ partition: 'tabs' });
+  onTestFinished(() => other.destroy());
+  const click = `document.links[0].dispatchEvent(new MouseEvent('click', { ctrlKey: true }))`;
+  shown = `${link('')()}<script>${click}</script>`;
+  await other.loadUrl(at('shop', '/page'));
+  shown = TELL_REACHED + link('')();
+  await view.loadUrl(at('shop', '/page'));
+  await clickWhenShown(page.mouse, { button: 'middle' });
+  await eventually(() => view.url === at('bank', PLACE));
+});
+
+test('a page gets one window for a click', async () => {
+  const asked = vi.fn((request: PageViewEvents['new-window']) => request.preventDefault());
+  shown = TELL_REACHED + link('target="_blank"')();
+  await view.loadUrl(at('shop', '/page'));
+  onTestFinished(view.on('new-window', asked));
+  await view.debugger.attach('1.3');
+  onTestFinished(() => view.debugger.detach());
+  await clickWhenShown(page.mouse);
+  await eventually(() => asked.mock.lastCall);
+  const next = await view.debugger.sendCommand('Runtime.evaluate', { expression: `open('/advert') === null` });
+  expect(next).toMatchObject({ result: { value: true } });
+});
+
 test('a page that asks its user to stay is not replaced, although nobody has typed into it', async () => {
   const asked = vi.fn((request: PageViewEvents['new-window']) => request.preventDefault());
   shown = `${TELL_REACHED}<script>onbeforeunload = (event) => event.preventDefault()</script>${link('target="_blank"')()}`;
@@ -216,6 +310,19 @@ test('a page that asks its user to stay is not replaced, although nobody has typ
   await clickWhenShown(page.mouse);
   await eventually(() => asked.mock.lastCall);
   expect(asked.mock.lastCall?.[0]).toMatchObject({ keepsPage: true, inFront: true });
+});
+
+test('a page into which its user has typed is not replaced, and not told that it is left', async () => {
+  const asked = vi.fn((request: PageViewEvents['new-window']) => request.preventDefault());
+  shown = `${TELL_REACHED}<script>onbeforeunload = () => { document.title = 'Loading' }</script><title>Order</title>
+    <input autofocus>${link('target="_blank"')()}`;
+  await view.loadUrl(at('shop', '/page'));
+  onTestFinished(view.on('new-window', asked));
+  await page.evaluate('element.focus()');
+  await page.keyboard.type('tea');
+  await clickWhenShown(page.mouse);
+  await eventually(() => asked.mock.lastCall);
+  expect([asked.mock.lastCall?.[0].keepsPage, await view.runScript('document.title')]).toEqual([true, 'Order']);
 });
 
 test('a page that opens a window and then waits for its user is not replaced either, and gets their answer', async () => {

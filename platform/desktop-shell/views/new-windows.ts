@@ -47,8 +47,16 @@ export class NewWindows {
   constructor(private readonly needs: Needs) {
     const { target, frames } = needs;
     const { browser } = target.client;
-    frames.on('window-wanted', (wanted) => (this.wanted = wanted));
+    frames.on('window-wanted', (wanted) => {
+      // Nothing is to be loaded from there, and the host's own pages begin there, too.
+      if (wanted.clicked?.url === NOWHERE.address) return;
+      this.wanted = wanted;
+      void wanted.clicked?.decided.then(() => {
+        if (this.wanted === wanted) this.wanted = { name: '' };
+      });
+    });
     target.onDocument(() => this.close());
+    target.session.onEnd(() => this.close());
     target.whileAlive(browser.on('Target.targetCreated', ({ targetInfo }) => this.open(targetInfo)));
     // The address of a "blob:" is not requested.
     const follow = ({ targetInfo: { targetId, url } }: EventPayload<'Target.targetInfoChanged'>) => {
@@ -74,7 +82,7 @@ export class NewWindows {
       gates.set(target.id, gate);
       await bypassWorkers(false);
     }
-    await frames.scriptOf(target.id)(`leadTo(${JSON.stringify({ url, ...opener })})`);
+    await frames.scriptOf(target.id)(`leadTo(${JSON.stringify({ url, ...opener })})`, true);
   }
 
   private open(created: EventPayload<'Target.targetCreated'>['targetInfo']): void {
@@ -89,7 +97,7 @@ export class NewWindows {
     const window = { id, name, script, presses: screen.presses, isEmpty: false, isClosed: false };
     this.window = window;
     gates.set(id, (request) => {
-      if (this.window === window) void this.lead(request);
+      if (this.window === window) void this.lead({ ...request, url: request.url + (request.urlFragment ?? '') });
       return false;
     });
     // The host's own scripts count as clicks, too.
@@ -105,21 +113,22 @@ export class NewWindows {
     this.closeTarget(window);
     // The page answers this only after its own question to the user, which `asksToStay` would end.
     const found = await window.script('opener()');
-    const asksToStay = await questions.asksToStay();
+    const { name, script, isEmpty, presses } = window;
+    const isLate = isEmpty && presses !== screen.presses;
+    // The question tells the page that it is being left, so one that stays anyway is not asked.
+    const keepsPage = isLate || navigation.isTyped || (await questions.asksToStay());
     // The page has gone on by itself.
     if (this.window !== window) return;
     this.window = null;
 
-    const { name, script, isEmpty, presses } = window;
-    const isLate = isEmpty && presses !== screen.presses;
-    const request = { url, hasReferrer: 'Referer' in headers, enctype: headers['Content-Type']?.split(';')[0] };
+    const enctype = headers['Content-Type']?.split(';')[0];
+    const request = { url, hasReferrer: 'Referer' in headers, enctype, ...formIn(postDataEntries) };
     const opener = { ...NOWHERE, ...(found as Partial<OpenerFrame> | undefined), ...request };
-    const keepsPage = isLate || asksToStay;
     const inFront = !isLate && navigation.isBeingUsed();
     const hasFiles = postDataEntries.some(({ bytes }) => bytes === undefined);
     // The files are known to the frame alone.
     if (!hasFiles && !mayLead({ url, name, keepsPage, inFront, opener })) return;
-    const hasLed = found !== undefined && (await script(`leadTo(${JSON.stringify(request)})`));
+    const hasLed = found !== undefined && (await script(`leadTo(${JSON.stringify(request)})`, true));
     if (hasLed === false) await this.load(url, { ...opener, ...NOWHERE });
   }
 
@@ -132,4 +141,11 @@ export class NewWindows {
     window.isClosed = true;
     this.needs.target.client.browser.post('Target.closeTarget', { targetId: window.id });
   }
+}
+
+/** What a form sends, unless only its frame can tell that: in parts, or in another encoding than UTF-8. */
+function formIn(content: NonNullable<Request['postDataEntries']>): Pick<OpenerFrame, 'form'> {
+  const text = Buffer.concat(content.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))).toString();
+  const fields = new URLSearchParams(text);
+  return String(fields) === text ? { form: { charset: 'utf-8', fields: [...fields] } } : {};
 }

@@ -109,6 +109,23 @@ test.each<[string, 'host' | 'history' | 'page', (view: PageView) => unknown]>([
   }
 });
 
+test('a page counts as typed into until the next document comes that does not answer its form', async () => {
+  const { view, type, show } = await openTab();
+  await show('');
+  expect(view.isTyped()).toBe(false);
+  await type();
+  for (const [step, isTyped] of [
+    [`history.pushState(null, '', '#step')`, true],
+    ['form.submit()', true],
+    ['link.click()', false],
+  ] as const) {
+    const arrived = Promise.race([nextEvent(view, 'did-navigate'), nextEvent(view, 'did-navigate-in-page')]);
+    await view.runScript(later(step));
+    await arrived;
+    expect(view.isTyped()).toBe(isTyped);
+  }
+});
+
 test('a step back is the user’s, also in a page that a program has used since', async () => {
   const { view, type, show } = await openTab();
   await show(PREVENTS);
@@ -137,8 +154,12 @@ test('a page that the host has reloaded asks its user also while its pictures st
   expect(await view.runScript('field.value')).toBe('tea');
 });
 
-const inFrame = (host: string, script: string) =>
-  `document.body.innerHTML = '<iframe src="${addressOf('frame', script, host).replaceAll("'", '%27')}" style="border: 0; width: 380px">'`;
+/** Without a host, the frame has no address of a site. */
+const inFrame = (host: string, script: string) => {
+  const document = `data:text/html,${encodeURIComponent(`<script>${script}</script>`)}`;
+  const address = (host ? addressOf('frame', script, host) : document).replaceAll("'", '%27');
+  return `document.body.innerHTML = '<iframe src="${address}" style="border: 0; width: 380px">'`;
+};
 
 test.each<[string, string, boolean]>([
   ['prevents the event', PREVENTS, true],
@@ -172,11 +193,11 @@ test.each<[string, string, boolean]>([
   }
 });
 
-test.each(['127.0.0.1', 'localhost'])('a frame from %s asks in the same way', async (host) => {
+test.each(['127.0.0.1', 'localhost', ''])('a frame from "%s" asks in the same way, in its own name', async (host) => {
   const { page, view, show } = await openTab();
   const asked: string[] = [];
-  view.on('question-asked', ({ text, answer }) => {
-    asked.push(text);
+  view.on('question-asked', ({ url, text, answer }) => {
+    asked.push(`${URL.parse(url)?.hostname}: ${text}`);
     answer('');
   });
   view.on('leave-asked', ({ answer }) => {
@@ -190,10 +211,10 @@ test.each(['127.0.0.1', 'localhost'])('a frame from %s asks in the same way', as
       if (asked.length === 0) await page.mouse.click(300, 100);
       return asked;
     })
-    .toEqual(['Save?']);
+    .toEqual([`${host}: Save?`]);
   const left = nextEvent(view, 'did-navigate');
   await view.runScript(later(`location.href = '/next'`));
-  await soon(() => expect(asked).toEqual(['Save?', 'leave']));
+  await soon(() => expect(asked).toEqual([`${host}: Save?`, 'leave']));
   expect(await view.runScript('frames.length')).toBe(1);
   await view.runScript(later(`location.href = '/next'`));
   await left;
@@ -206,8 +227,8 @@ test('the answers to the boxes of a page arrive, and tell whether they are for i
   const { now } = Date;
   const clock = vi.spyOn(Date, 'now');
   onTestFinished(() => clock.mockRestore());
-  view.on('question-asked', ({ text, input, answer }) => {
-    asked.push({ text, input, byUser: view.isUserActing() });
+  view.on('question-asked', ({ text, input, isAwaited, answer }) => {
+    asked.push({ text, input, isAwaited });
     // The user takes a minute for each answer.
     clock.mockImplementation(() => now() + asked.length * 60_000);
     setTimeout(() => answer(answers[asked.length - 1] ?? null), 100);
@@ -216,22 +237,35 @@ test('the answers to the boxes of a page arrive, and tell whether they are for i
   await show(`onclick = () => { window.given = ${boxes} }`);
   await page.mouse.click(300, 200);
   await soon(async () => expect(await view.runScript('window.given')).toEqual([true, false, 'Li', '', null]));
-  const byUser = true;
+  const isAwaited = true;
   expect(asked).toEqual([
-    { text: 'Delete?', input: null, byUser },
-    { text: 'All?', input: null, byUser },
-    { text: 'Name?', input: 'Ann', byUser },
-    { text: 'Note?', input: '', byUser },
-    { text: 'More?', input: '', byUser },
+    { text: 'Delete?', input: null, isAwaited },
+    { text: 'All?', input: null, isAwaited },
+    { text: 'Name?', input: 'Ann', isAwaited },
+    { text: 'Note?', input: '', isAwaited },
+    { text: 'More?', input: '', isAwaited },
   ]);
   await view.debugger.attach('1.3');
   // The mouse of a program passes over the page, which is still busy with what its user has asked for.
   await view.debugger.sendCommand('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 300, y: 200 });
   expect(await view.runScript(`confirm('Still?')`)).toBe(false);
-  expect(asked.at(-1)).toEqual({ text: 'Still?', input: null, byUser });
+  expect(asked.at(-1)).toEqual({ text: 'Still?', input: null, isAwaited });
   await view.debugger.sendCommand('Input.insertText', { text: 'by a program' });
   expect(await view.runScript(`confirm('Sure?')`)).toBe(false);
-  expect(asked.at(-1)).toEqual({ text: 'Sure?', input: null, byUser: false });
+  expect(asked.at(-1)).toEqual({ text: 'Sure?', input: null, isAwaited: false });
+
+  await page.mouse.click(300, 200);
+  expect(await view.runScript(`confirm('Now?')`)).toBe(false);
+  // The user goes on in a field of the window, which then hides the page's caret.
+  await page.evaluate(`document.body.appendChild(document.createElement('input')).focus()`);
+  const caret = () => view.runScript('getComputedStyle(field).caretColor');
+  await soon(async () => expect(await caret()).toBe('rgba(0, 0, 0, 0)'));
+  expect(await view.runScript(`confirm('Later?') || confirm('Please?')`)).toBe(false);
+  expect(asked.slice(-3)).toEqual([
+    { text: 'Now?', input: null, isAwaited },
+    { text: 'Later?', input: null, isAwaited: false },
+    { text: 'Please?', input: null, isAwaited: false },
+  ]);
 });
 
 test.each([

@@ -88,7 +88,7 @@ export class PageQuestions {
     open?.waiting.abort();
   }
 
-  private hear({ type, message: text, defaultPrompt = '' }: EventPayload<'Page.javascriptDialogOpening'>): void {
+  private hear({ type, url, message: text, defaultPrompt = '' }: EventPayload<'Page.javascriptDialogOpening'>): void {
     const { target, screen, tell } = this.needs;
     const answer = (accept: boolean, promptText?: string) => {
       // The page may have gone on, and ask something else now.
@@ -97,22 +97,23 @@ export class PageQuestions {
       target.session.post('Page.handleJavaScriptDialog', { accept, promptText });
     };
     const isAboutLeaving = type === 'beforeunload';
-    const byUser = screen.isUserActing();
     const waiting = new AbortController();
     const { signal } = waiting;
     this.open = { answer, isAboutLeaving, waiting };
     if (type === 'alert') {
       answer(true);
-      if (byUser) tell('alerted', { text });
+      if (screen.isUserActing()) tell('alerted', { text });
     } else if (isAboutLeaving) {
       if (this.isHostStep || !screen.isUsedByUser || !tell('leave-asked', { answer, signal })) answer(true);
     } else {
+      const isAwaited = screen.isUserWaiting();
       const answerBox = (input: string | null) => {
         // The next question of the page is for the same user, however long they have taken for this one.
-        if (byUser && this.open?.answer === answer) screen.noteUserAct();
+        if (isAwaited && this.open?.answer === answer) screen.noteUserAct();
         answer(input !== null, input ?? undefined);
       };
-      const question = { text, input: type === 'prompt' ? defaultPrompt : null, answer: answerBox, signal };
+      const input = type === 'prompt' ? defaultPrompt : null;
+      const question = { url, text, input, isAwaited, answer: answerBox, signal };
       // As in every browser, a page can't ask anything while it is asked whether to leave it.
       if (this.isHostStep || this.isBeingAsked || !tell('question-asked', question)) answer(false);
     }

@@ -156,7 +156,9 @@ export class ViewBrowser {
     const answer = resourceType !== 'Document' || (this.gates.get(frameId)?.(request) ?? true);
     if (answer === 'empty') {
       const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }];
-      this.session.post('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders });
+      // From any other document, the browser would only scroll to a next address that differs in nothing but its "#…".
+      const body = btoa('<frameset>');
+      this.session.post('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body });
     } else if (answer) this.session.post('Fetch.continueRequest', { requestId });
     else this.session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }

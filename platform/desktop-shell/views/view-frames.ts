@@ -38,8 +38,11 @@ export interface FileChooser {
 export interface WantedWindow {
   /** By which the page can use the same window again, or "". */
   name: string;
-  /** After a click with Control or the middle button, the window itself does not tell who has asked for it. */
-  clicked?: { frameId: string; url: string };
+  /**
+   * After a click with Control or the middle button, the window itself does not tell who has asked for it. `decided` resolves
+   * when the browser has opened or refused it.
+   */
+  clicked?: { frameId: string; url: string; decided: Promise<unknown> };
 }
 
 interface FrameEvents {
@@ -100,15 +103,15 @@ export class ViewFrames extends Emitter<FrameEvents> {
   }
 
   /**
-   * Runs calls of the shell's script in the document that a frame shows now, as if the user had acted. They give undefined
-   * when that document has gone.
+   * Runs calls of the shell's script in the document that a frame shows now. They give undefined when that document has gone.
+   * `userGesture`: as if the user had acted, which also allows the page another window.
    */
-  scriptOf(frameId: string): (call: string) => Promise<unknown> {
+  scriptOf(frameId: string): (call: string, userGesture?: boolean) => Promise<unknown> {
     const [uniqueContextId, document] = [...this.documents].findLast(([, each]) => each.frameId === frameId) ?? [];
-    const options = { uniqueContextId, userGesture: true, returnByValue: true };
-    return async (call) =>
+    const options = { uniqueContextId, returnByValue: true };
+    return async (call, userGesture) =>
       document?.session
-        .send('Runtime.evaluate', { expression: `pageScript.${call}`, ...options })
+        .send('Runtime.evaluate', { expression: `pageScript.${call}`, userGesture, ...options })
         .then(scriptValue)
         .catch(() => undefined);
   }
@@ -150,12 +153,13 @@ export class ViewFrames extends Emitter<FrameEvents> {
       // This fails when the field has gone.
       session.send('DOM.describeNode', { backendNodeId }).then(open, () => undefined);
     });
+    // Resolves when the browser has carried out what the page has just reported.
+    const untilDone = () => session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id === this.target.id) return;
       const asked = this.ledOn.delete(frame.id);
-      // The page tells this before the browser's history has the document, and answers the next question after that.
-      const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
-      void answer.then(() => this.emit('frame-navigated', { asked }));
+      // The page reports this before the browser's history has the document.
+      void untilDone().then(() => this.emit('frame-navigated', { asked }));
     });
     session.on('Page.navigatedWithinDocument', ({ frameId }) => {
       if (frameId !== this.target.id) this.emit('frame-navigated', { asked: true });
@@ -166,7 +170,7 @@ export class ViewFrames extends Emitter<FrameEvents> {
     session.on('Page.frameRequestedNavigation', ({ frameId, reason, url, disposition }) => {
       if (reason === 'anchorClick' || reason.startsWith('formSubmission')) this.ledOn.add(frameId);
       if (disposition === 'newTab' || disposition === 'newWindow')
-        this.emit('window-wanted', { name: '', clicked: { frameId, url } });
+        this.emit('window-wanted', { name: '', clicked: { frameId, url, decided: untilDone() } });
     });
     session.on('Page.downloadWillBegin', (download) => this.emit('download-begun', download));
     session.on('Page.downloadProgress', (progress) => this.emit('download-progress', progress));

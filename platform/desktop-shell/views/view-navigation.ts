@@ -21,6 +21,8 @@ export class ViewNavigation {
   loading = false;
   /** Whether the shown document was requested with the data of a form. */
   isFormAnswer = false;
+  /** Whether the user has typed into the shown document, or into the form whose answer it is. */
+  isTyped = false;
   private readonly history: ViewHistory;
   /** When the user or the agent last pressed anything in the current document; 0 if they have not. */
   private lastUse = 0;
@@ -154,6 +156,8 @@ export class ViewNavigation {
       this.canAnswer = true;
       const request = this.request?.id === frame.loaderId ? this.request : null;
       this.isFormAnswer = request?.hasData === true;
+      // A preview still holds their text.
+      this.isTyped &&= this.isFormAnswer;
       // The browser's error page is no place that the user went to.
       this.arrive(addressOf(frame), frame.unreachableUrl ? null : 'did-navigate');
       this.lastUse = 0;

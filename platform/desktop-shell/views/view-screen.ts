@@ -54,6 +54,7 @@ interface ScreenEvents {
   effect: ViewEffect;
   /** The user presses or releases a key or a mouse button in the page, or a program uses it. */
   used: undefined;
+  /** The user has typed or pasted something into the page, or has given it a file. */
   'text-entered': undefined;
   'print-refused': undefined;
 }
@@ -71,6 +72,8 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   private size: Size = FIRST_SIZE;
   private zoom = 1;
   private lastUserAct = 0;
+  /** Whether the keyboard has gone elsewhere since then. */
+  private hasLeft = false;
   private filesSinceAct = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
   /** The last press or change of the clipboard, which later keys depend on. */
@@ -116,6 +119,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   setKeyboard(present: boolean): void {
+    this.hasLeft = !present;
     this.needs.frames.showCaret(present);
   }
 
@@ -224,12 +228,18 @@ export class ViewScreen extends Emitter<ScreenEvents> {
 
   noteUserAct(): void {
     this.lastUserAct = Date.now();
+    this.hasLeft = false;
     this.filesSinceAct = 0;
     this.emit('used');
   }
 
   isUserActing(): boolean {
     return Date.now() - this.lastUserAct < ACT_LASTS_MS;
+  }
+
+  /** Whether a box of the page may open, and take the keyboard. It must not get what the user types elsewhere. */
+  isUserWaiting(): boolean {
+    return this.isUserActing() && !this.hasLeft;
   }
 
   /** Call this before the page gets files. */
@@ -243,7 +253,7 @@ export class ViewScreen extends Emitter<ScreenEvents> {
   }
 
   private async answerFileChooser({ wanted, fill }: FileChooser): Promise<void> {
-    if (!this.isUserActing()) return;
+    if (!this.isUserWaiting()) return;
     this.lastUserAct = 0;
     const files = await this.needs.chooseFiles(wanted);
     if (files.length === 0) return;

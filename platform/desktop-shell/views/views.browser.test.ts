@@ -493,7 +493,6 @@ test('the debugger has a separate session, loses its domains when it is detached
 test('the user works in an embedded view; the agent’s input reaches the page but raises nothing on the element', async () => {
   const { page, view } = await embedView();
   await sees(page, [0, 0, 1]);
-  const entered = record(view, 'text-entered');
   await view.debugger.attach('1.3');
   for (const type of ['mousePressed', 'mouseReleased']) {
     await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, x: 20, y: 20, button: 'left', clickCount: 1 });
@@ -510,9 +509,9 @@ test('the user works in an embedded view; the agent’s input reaches the page b
   await page.mouse.click(100, 20);
   await page.keyboard.press('Backspace');
   await soon(async () => expect(await view.runScript('field.value')).toBe(''));
-  expect(entered).toEqual([]);
+  expect(view.isTyped()).toBe(false);
   await page.keyboard.type('Hi');
-  await eventually(() => entered.length === 2);
+  await eventually(() => view.isTyped());
   const inputMethod = await page.context().newCDPSession(page);
   await inputMethod.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
   await inputMethod.send('Input.insertText', { text: '你' });

@@ -170,6 +170,10 @@ export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
     this.views?.remove(view);
   }
 
+  makeModal(): void {
+    this.steer((frame) => frame.makeModal());
+  }
+
   /** The position of the window on the screen. */
   async bounds(): Promise<Rectangle> {
     return { ...(await (await this.frame).position()), ...this.getSize() };

@@ -82,6 +82,7 @@ export class WindowFrame {
   async limitSize(_limits: SizeLimits): Promise<void> {}
   async keepTitle(_title: string): Promise<void> {}
   async decorate(_look: FrameLook): Promise<void> {}
+  async makeModal(): Promise<void> {}
   dispose(): void {}
 
   private async setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {

@@ -78,6 +78,10 @@ export class X11Frame extends WindowFrame {
     if (look.parent instanceof X11Frame) await windows.attachTo(id, look.parent.x11.id);
   }
 
+  override makeModal(): Promise<void> {
+    return this.x11.windows.makeModal(this.x11.id);
+  }
+
   override dispose(): void {
     this.stopWatching?.();
   }

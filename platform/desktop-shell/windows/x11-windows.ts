@@ -149,9 +149,13 @@ export class X11Windows {
   }
 
   /** Keeps `window` before `parent`, as a dialog of it. */
-  async attachTo(window: number, parent: number): Promise<void> {
-    await this.setNumbers(window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent]);
-    await this.changeState(window, true, '_NET_WM_STATE_MODAL');
+  attachTo(window: number, parent: number): Promise<void> {
+    return this.setNumbers(window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent]);
+  }
+
+  /** The window to which this one is attached can't get the keyboard meanwhile. */
+  makeModal(window: number): Promise<void> {
+    return this.changeState(window, true, '_NET_WM_STATE_MODAL');
   }
 
   removeFrame(window: number): Promise<void> {

@@ -18,7 +18,8 @@ const ORDER = `<title>Order</title><form method="post" action="/ordered"><input 
 
 /** Warns its user before a text is lost. */
 const WIKI = `<title>Wiki</title><a href="/one" style="position: fixed; inset: 0 0 80%">Home</a>
-<div contenteditable style="position: fixed; inset: 20% 0 0" oninput="window.onbeforeunload = (event) => event.preventDefault()">`;
+<div contenteditable style="position: fixed; inset: 20% 0 0" oninput="window.onbeforeunload = (event) => event.preventDefault()"></div>
+<form method="post" action="/one" style="position: fixed; bottom: 0"><button>Publish</button></form>`;
 
 /** Sends its form by script, and stays the same document. Until then, it warns its user before the text is lost. */
 const FEEDBACK = `<title>Feedback</title><form oninput="window.onbeforeunload = (event) => event.preventDefault()"

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageView } from '@velmor/desktop-shell';
 import type { BrowserTabSummary } from '@velmor/shared/actions/browser-tab';
 import { fieldsOf } from '@velmor/shared/is-record';
@@ -20,6 +21,7 @@ import { checkAgentUrl, checkShownUrl } from './workspace-url-check.ts';
 
 const PAGE_HANDLE = /^pg_[\w-]{1,256}$/;
 const NOT_READY_RETRY_MS = 500;
+const PAGE_TURN_LIMIT_MS = 500;
 
 export interface BrowserToolContext {
   runtimeId: string;
@@ -223,9 +225,11 @@ export class BrowserAutomationService {
       operation: async (session, signal) => {
         if (!operation.leavesPage) checkShownUrl(page.url, directory);
         const result = await operation.run({ page, session, signal, assertAllowed, assertReplaceable });
+        const tab = viewManager.recordOf(lease.tabId);
+        if (tab?.holdsUserWork) await nextTurnOf(page);
         // The user may have typed an address meanwhile.
         checkShownUrl(page.url, directory);
-        const notices = viewManager.recordOf(lease.tabId)?.takeAgentNotices() ?? [];
+        const notices = tab?.takeAgentNotices() ?? [];
         return notices.length > 0 ? { ...result, notices } : result;
       },
     });
@@ -256,6 +260,16 @@ export class BrowserAutomationService {
       suggestedAction: 'open_browser_panel',
     });
   }
+}
+
+/**
+ * A page sends its form only after it has handled the click, and may then be held back for its user's text. A page that is
+ * busy or on its way to another document is not waited for.
+ */
+async function nextTurnOf(page: PageView): Promise<void> {
+  const turn = { expression: 'new Promise((resolve) => setTimeout(resolve))', awaitPromise: true };
+  const limit = sleep(PAGE_TURN_LIMIT_MS, undefined, { ref: false });
+  await Promise.race([page.debugger.sendCommand('Runtime.evaluate', turn), limit]).catch(() => undefined);
 }
 
 function tabNotFound(tabId: string): BrowserAutomationError {

@@ -57,9 +57,11 @@ test.each([
   // Only the agent has written, or the user has only clicked.
   { asksToStay: true, isRefused: false },
   { asksToStay: false, isTyped: true, isRefused: false },
-])('the agent replaces or closes a page, or is refused: %j', async ({ asksToStay, isRefused, ...facts }) => {
+])('the agent replaces or closes a page, or is refused: %j', async (given) => {
+  const { asksToStay, isRefused, isTyped = false, isEdited = false } = given;
   const { call, page, tab } = await agentInPage();
-  Object.assign(tab, facts);
+  tab.isEdited = isEdited;
+  page.isTyped.mockReturnValue(isTyped);
   page.asksToStay.mockResolvedValue(asksToStay);
   Object.assign(page, { reload: () => page.tell('did-stop-loading') });
   for (const tool of ['browser_navigate', 'browser_reload', 'browser_close']) {
@@ -77,10 +79,9 @@ test.each([
 
 test('while a page waits for the answer of its user, the agent can neither use nor lead nor close it', async () => {
   const { call, page, questions } = await agentInPage();
-  page.isUserActing.mockReturnValue(true);
   questions.dialogs.showMessage.mockReturnValue(new Promise(() => {}));
   const asking = new AbortController();
-  page.tell('question-asked', { text: 'Delete?', input: null, answer() {}, signal: asking.signal });
+  page.tell('question-asked', { text: 'Delete?', input: null, isAwaited: true, answer() {}, signal: asking.signal });
   for (const tool of ['browser_navigate', 'browser_reload', 'browser_click', 'browser_close']) {
     const calling = call(tool, { url: 'https://example.com/', ref: 'e1' });
     await expect(calling).rejects.toMatchObject({ code: 'USER_ACTIVE', message: expect.stringContaining('"Delete?"') });
@@ -90,14 +91,14 @@ test('while a page waits for the answer of its user, the agent can neither use n
 });
 
 test('the agent uses a page into which the user has typed, and is told what the page has asked meanwhile', async () => {
-  const { call, page, tab, questions } = await agentInPage();
-  Object.assign(tab, { isTyped: true });
+  const { call, page, questions } = await agentInPage();
+  page.isTyped.mockReturnValue(true);
   page.asksToStay.mockResolvedValue(true);
   const answer = vi.fn();
   page.debugger.sendCommand.mockImplementation(async (_, params) => {
     if (Object(params).type !== 'keyDown') return {};
     page.tell('leave-asked', { answer });
-    page.tell('question-asked', { text: 'Delete?', input: null, answer });
+    page.tell('question-asked', { text: 'Delete?', input: null, isAwaited: false, answer });
     return {};
   });
   const notices = [expect.stringContaining('has not been left'), expect.stringContaining('"Delete?"')];
@@ -107,7 +108,17 @@ test('the agent uses a page into which the user has typed, and is told what the 
   expect(await call('browser_press_key', { key: 'Escape' })).toMatchObject({ notices });
 
   // Where only the agent has written, its form is sent.
-  tab.isTyped = false;
+  page.isTyped.mockReturnValue(false);
   page.tell('leave-asked', { answer });
   expect(answer).toHaveBeenLastCalledWith(true);
+});
+
+test('an agent that presses a key in a page with text of its user gets its answer also when the page is busy', async () => {
+  const { call, page } = await agentInPage();
+  page.isTyped.mockReturnValue(true);
+  page.debugger.sendCommand.mockImplementation((method) =>
+    method === 'Runtime.evaluate' ? new Promise(() => {}) : Promise.resolve({}),
+  );
+  expect(await call('browser_press_key', { key: 'Enter' })).toEqual({ pressed: 'Enter' });
+  expect(page.debugger.isAttached()).toBe(true);
 });

@@ -37,8 +37,6 @@ export class BrowserTabRecord {
   openedBy: string | null = null;
   /** The user has had the tab's session open since the tab belongs to it. */
   wasShown = false;
-  /** The user has typed into the shown document. */
-  isTyped = false;
   /** The page that has asked for the tab in place of a new window, until the first address is loaded. */
   opener: OpenerFrame | undefined;
   /** The tab and the name by which that page can use its window again. */
@@ -73,6 +71,10 @@ export class BrowserTabRecord {
 
   get page(): PageView | null {
     return live(this.webContents);
+  }
+
+  get isTyped(): boolean {
+    return this.page?.isTyped() === true;
   }
 
   /** Whether the user has worked in the page. The agent neither closes it to make room nor leads it away from their text. */

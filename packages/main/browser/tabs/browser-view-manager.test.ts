@@ -42,7 +42,7 @@ test('at the limit a user tab replaces a page that the agent has finished with, 
   manager.switchTab(shown);
   const page = testView();
   manager.registerSurfaceWebContents(form, page);
-  page.tell('text-entered');
+  page.isTyped.mockReturnValue(true);
   const kept = [result, shown, form];
   for (let count = 0; count < 3; count += 1) kept.push(await create({ sessionId: 'd' }));
 
@@ -64,7 +64,7 @@ test('the agent closes its own finished work before a page of the user, and neve
   const [typed, shown, read] = [await create(), await create(), await create()];
   const form = testView();
   manager.registerSurfaceWebContents(typed, form);
-  form.tell('text-entered');
+  form.isTyped.mockReturnValue(true);
   manager.switchTab(shown);
   const [result, waiting] = [await agentTab('result', 'panel'), await agentTab('waiting')];
   manager.markAgentTabResting(waiting);
@@ -85,26 +85,12 @@ test('the agent closes its own finished work before a page of the user, and neve
   for (const id of forms) {
     const view = testView();
     other.manager.registerSurfaceWebContents(id, view);
-    view.tell('text-entered');
+    // A drawing, of which only its page knows that it is not saved.
+    if (id === forms[0]) view.asksToStay.mockResolvedValue(true);
+    else view.isTyped.mockReturnValue(true);
   }
   expect(await other.create({ isAiTab: true })).toBe('');
   expect(other.ids()).toEqual(forms);
-});
-
-test('a document counts as typed into until the next one comes, or its page ends', async () => {
-  const { manager, create } = setUp();
-  const tabId = await create();
-  const page = testView();
-  manager.registerSurfaceWebContents(tabId, page);
-  const isTyped = () => manager.recordOf(tabId)?.isTyped;
-  page.tell('text-entered');
-  page.tell('did-navigate-in-page', { url: 'https://a.test/#step' });
-  expect(isTyped()).toBe(true);
-  page.tell('did-navigate', { url: 'https://a.test/' });
-  expect(isTyped()).toBe(false);
-  page.tell('text-entered');
-  page.destroy();
-  expect(isTyped()).toBe(false);
 });
 
 test('the pages of one tab, of one session or of all tabs are asked whether their user should stay', async () => {
@@ -227,7 +213,7 @@ test("the agent's work tabs do not pile up over the runs of a session, which it 
   }
   const form = testView();
   manager.registerSurfaceWebContents(String(kept.at(-1)), form);
-  form.tell('text-entered');
+  form.isTyped.mockReturnValue(true);
   // The agent still holds the first of two tabs when its run ends.
   kept.push(await browse('a'));
   await browse('a');
@@ -340,7 +326,7 @@ test('the time for a page runs out when no view comes, but not while the shell o
   expect(await waiting).toBe(page);
 });
 
-test('what a page wants in a new window gets its own tab beside typed text, or when the user has gone on', async () => {
+test('what a page wants in a new window gets its own tab when the page has to stay', async () => {
   const { manager, create, events, ids } = setUp();
   const tabId = await create({ isAiTab: true, sessionId: 'a' });
   const page = testView();
@@ -357,12 +343,11 @@ test('what a page wants in a new window gets its own tab beside typed text, or w
   expect(ask()).toBe(false);
   expect(ask({ keepsPage: true, inFront: false })).toBe(true);
   await until('the late tab', () => ids().length === 2);
-  page.tell('text-entered');
   // The agent expects the new page where it has clicked, unless the user clicks in the page that it still holds.
   manager.markAgentTabActive(tabId);
-  expect(ask()).toBe(false);
+  expect(ask({ keepsPage: true })).toBe(false);
   page.isUserActing.mockReturnValue(true);
-  expect(ask({ name: 'preview' })).toBe(true);
+  expect(ask({ name: 'preview', keepsPage: true })).toBe(true);
   await until('the tab in front', () => answers().length === 2);
   const [, late, preview = ''] = ids();
   expect(answers()).toEqual([
@@ -375,11 +360,9 @@ test('what a page wants in a new window gets its own tab beside typed text, or w
   expect(shown.loadUrl.mock.calls).toEqual([['https://a.test/terms', opener]]);
 
   // The page uses the window again by its name. The tab opens behind, as the user looks at another one.
-  expect(ask({ name: 'preview' })).toBe(true);
+  expect(ask({ name: 'preview', keepsPage: true })).toBe(true);
   await until('the next preview', () => answers().length === 3);
   expect(ids()).toEqual([tabId, late, expect.not.stringContaining(preview)]);
-  page.tell('did-navigate', { url: 'https://a.test/next' });
-  expect(ask()).toBe(false);
 });
 
 test.each([

@@ -118,7 +118,9 @@ export class BrowserViewManager {
     const url = options.url || BLANK_URL;
     const inheritsSession = options.sessionId === undefined && isAiTab;
     const sessionId = inheritsSession ? this.state.activeSessionId : sessionOf(options.sessionId);
-    if (!this.makeRoom(isAiTab, sessionId)) return null;
+    if (isAiTab) this.closeFinishedWork(sessionId);
+    // This waits only at the limit. Below it, tabs that open at the same time must count for each other.
+    if (this.tabs.size >= MAX_TABS && !(isAiTab ? await this.makeRoomForAgent() : this.makeRoomForUser())) return null;
 
     const tab = new BrowserTabRecord(sessionId, url, isAiTab, presentation);
     tab.opener = options.opener;
@@ -559,15 +561,32 @@ export class BrowserViewManager {
     return tab && (sessionId === undefined || tab.isOpenTo(sessionOf(sessionId))) ? tab : null;
   }
 
-  private makeRoom(isAiTab: boolean, sessionId: string | null): boolean {
-    const close = ({ id }: BrowserTabRecord) => this.closeTab(id, { autoActivate: false });
-    if (isAiTab) for (const tab of finishedWorkTabs(this.openTabs(), sessionId)) close(tab);
-    if (this.tabs.size < MAX_TABS) return true;
-    const evicted = isAiTab ? tabToEvict(this.openTabs()) : tabToReplace(this.openTabs());
-    if (evicted) return close(evicted);
-    if (isAiTab) this.log.warn('[BrowserViewManager] AI tab limit reached, all tabs busy');
-    else this.log.info('[BrowserViewManager] User tab limit reached, reject');
+  private closeFinishedWork(sessionId: string | null): void {
+    for (const { id } of finishedWorkTabs(this.openTabs(), sessionId)) this.closeTab(id, { autoActivate: false });
+  }
+
+  private makeRoomForUser(): boolean {
+    const replaced = tabToReplace(this.openTabs());
+    if (replaced) return this.closeTab(replaced.id, { autoActivate: false });
+    this.log.info('[BrowserViewManager] User tab limit reached, reject');
     return false;
+  }
+
+  /** A page that warns its user of losing something is not closed for a page of the agent. */
+  private async makeRoomForAgent(): Promise<boolean> {
+    const staying = new Set<BrowserTabRecord>();
+    while (this.tabs.size >= MAX_TABS) {
+      const open = this.openTabs();
+      const tab = tabToEvict({ ...open, tabs: open.tabs.filter((each) => !staying.has(each)) });
+      if (!tab) {
+        this.log.warn('[BrowserViewManager] AI tab limit reached, all tabs busy');
+        return false;
+      }
+      if (await tab.page?.asksToStay()) staying.add(tab);
+      // The user may have typed into it meanwhile.
+      else if (!tab.holdsUserWork) this.closeTab(tab.id, { autoActivate: false });
+    }
+    return true;
   }
 
   private openTabs(): OpenTabs {

@@ -36,7 +36,6 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>
       page.on(type, ({ url }) => {
         tab.url = url;
-        if (type === 'did-navigate') tab.isTyped = false;
         send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
     ),
@@ -73,21 +72,18 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       send(tab, 'dom-ready', {});
       listener.onDocumentReady();
     }),
-    page.on('text-entered', () => {
-      tab.isTyped = true;
-    }),
     page.on('render-process-gone', listener.onCrash),
     page.on('destroyed', listener.onDestroyed),
   ];
 }
 
 /**
- * A tab stays one view: what the page wants in a new window is loaded in its place. It gets a tab of its own when the user
- * has typed into the page, or when the page has to stay. The agent always expects it in the tab in which it has clicked.
+ * A tab stays one view: what the page wants in a new window is loaded in its place. It gets a tab of its own when the page
+ * has to stay. The agent always expects it in the tab in which it has clicked.
  */
 export function configureWebContents(tab: BrowserTabRecord, page: PageView, openWindow: WindowOpening): Unsubscribe {
   return page.on('new-window', (request) => {
-    if (tab.isUsedByAgent || !(tab.isTyped || request.keepsPage)) return;
+    if (tab.isUsedByAgent || !request.keepsPage) return;
     request.preventDefault();
     openWindow(tab, request);
   });

@@ -156,7 +156,6 @@ export class TabPages {
     surface.unregisterWebContents(tab.id, page);
     tab.releasePage();
     tab.isLoading = false;
-    tab.isTyped = false;
     this.needs.onPageLost(tab);
     const error = new BrowserAutomationError('RENDERER_GONE', `Browser renderer for tab ${tab.id} ${how}`, {
       suggestedAction: 'list_tabs_then_claim_or_open',

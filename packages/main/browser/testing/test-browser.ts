@@ -14,8 +14,10 @@ export function testBrowser(directory = '/home/user/project', leases?: BrowserLe
   const log = testLog();
   const coordinator = new BrowserAutomationCoordinator({ leases });
   const views = { isOpening: vi.fn(() => false) };
+  const window = new TestWindow();
   const questions = {
     dialogs: { showMessage: vi.fn<Dialogs['showMessage']>(), askText: vi.fn<Dialogs['askText']>() },
+    mainWindow: () => window,
     mayDiscardInput: vi.fn<(signal: AbortSignal) => Promise<boolean>>(),
   };
   const running = new Set<string>();
@@ -34,7 +36,6 @@ export function testBrowser(directory = '/home/user/project', leases?: BrowserLe
     () => Date.now(),
   );
   const { runtimeId, viewManager: manager } = registry.ensure(directory, 'ws_1');
-  const window = new TestWindow();
   registry.setParentWindow(window);
   const events = () => window.page.sent.map(({ data }) => data as BrowserEvent);
   return { log, coordinator, registry, runtimeId, manager, window, views, questions, running, events };

@@ -40,6 +40,7 @@ export function testView() {
     canGoBack: () => false,
     canGoForward: () => false,
     isFormAnswer: () => false,
+    isTyped: vi.fn(() => false),
     asksToStay: vi.fn(async () => false),
     isUserActing: vi.fn(() => false),
     loadUrl: vi.fn(async (_url: string) => {}),

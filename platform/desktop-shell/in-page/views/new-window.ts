@@ -51,10 +51,15 @@ export function opener(): Pick<OpenerFrame, 'address' | 'form'> {
 export function leadTo({ url, hasReferrer, enctype, form: data = sent }: Destination): boolean {
   // Without an address, this only tells whether the frame may.
   if (!open('', '_top')) return false;
+  if (!enctype) {
+    // The page neither hears a click outside its document nor keeps anything of it.
+    const rel = hasReferrer ? '' : 'noreferrer';
+    Object.assign(document.createElement('a'), { href: url, target: '_top', rel }).click();
+    return true;
+  }
   const root = document.documentElement;
   const meta = Object.assign(document.createElement('meta'), { name: 'referrer', content: 'no-referrer' });
   if (!hasReferrer) root.append(meta);
-  if (!enctype) return Boolean(open(url, '_top'));
   const form = document.createElement('form');
   Object.assign(form, { method: 'post', action: url, target: '_top', enctype, acceptCharset: data?.charset });
   const fill = (event: FormDataEvent) => {
