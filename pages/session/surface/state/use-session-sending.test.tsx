@@ -113,6 +113,17 @@ test('what was queued behind a refused prompt waits until that is sent', async (
   expect(sent).toEqual(['Correct it', 'Correct it', 'Now send it']);
 });
 
+test('a queue that waited for another reason also waits for a refused prompt', async () => {
+  const { sent, show, answer, panel, result } = queued('Now send it');
+  const id = panel().items[0]?.id ?? '';
+  act(() => panel().onEditingChange(id, 'Now'));
+  await show('a', 'idle');
+  await act(async () => void result.current.submit(text('Correct it')));
+  await answer(new ApiError(503, 'unavailable', 'Service Unavailable'));
+  await act(async () => panel().onEditingChange('', ''));
+  expect(sent).toEqual(['Correct it']);
+});
+
 test('a prompt whose answer was lost is sent again as the same message, and goes when the conversation has it', async () => {
   const { sent, messageIds, show, answer, waiting, panel } = queued('1', '2');
   await show('a', 'idle');

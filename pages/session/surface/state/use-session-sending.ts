@@ -54,7 +54,6 @@ export function useSessionSending(
   const post = useStableCallback(async (parts: EditorPart[], queued?: PromptQueueItem): Promise<Refusal | null> => {
     // Large pictures take seconds, in which the user may open another session.
     const sendPrompt = runtime.holdSession();
-    const wasQueueEmpty = queue.items.length === 0;
     setSendingTo((earlier) => [...earlier, sessionId]);
     try {
       const { workspaceId, workingDir: directory } = selection;
@@ -69,8 +68,8 @@ export function useSessionSending(
     } catch (error) {
       browsing.noteFailedSend();
       showFailure(error, 'session.sendFailed');
-      // What was queued since then may rely on this prompt. What waited before has its own reason.
-      if (wasQueueEmpty) queue.holdFirst('refused');
+      // What is queued may rely on this prompt. A reason that the queue has already stays.
+      if (!queued && !queue.items[0]?.refused) queue.holdFirst('refused');
       const code = error instanceof ApiError ? error.code : null;
       if (code === 'no_model') return code;
       return code === 'agent_not_found' && !setup.agents.lockedAgent ? code : 'refused';
