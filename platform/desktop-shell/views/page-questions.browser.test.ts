@@ -204,7 +204,7 @@ test.each(['127.0.0.1', 'localhost', ''])('a frame from "%s" asks in the same wa
     asked.push('leave');
     answer(asked.filter((each) => each === 'leave').length > 1);
   });
-  await show(inFrame(host, `onclick = () => confirm('Save?'); ${PREVENTS}`));
+  await show(inFrame(host, `onclick = () => { onclick = null; confirm('Save?') }; ${PREVENTS}`));
   // The browser drops a click on a frame that is not painted yet.
   await expect
     .poll(async () => {
