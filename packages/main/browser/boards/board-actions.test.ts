@@ -231,6 +231,15 @@ test('a board that a crash has left half written names the file with its former 
   expect(await data('board:read')).toMatchObject({ code: 'INVALID_VBOARD', message });
 });
 
+test('a damaged board is reported also when a pipe has the name of a file with former content', async () => {
+  const { folder, path, data } = await newBoard();
+  const pipe = join(folder, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  symlinkSync(pipe, join(folder, '.before-change-1'));
+  writeFileSync(path, '{');
+  expect(await data('board:read')).toMatchObject({ code: 'INVALID_VBOARD', message: `invalid JSON in board: ${path}` });
+});
+
 test("another writer's lock is respected until it is stale", async () => {
   const { folder, path, apply } = await newBoard();
   const age = (seconds: number) => utimesSync(`${path}.lock`, new Date(), new Date(Date.now() - seconds * 1000));

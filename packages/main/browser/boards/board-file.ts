@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import { open, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { makeFolder } from '@velmor/shared/make-folder';
 import { formerContents, mustWriteInPlace, writeInPlace } from '@velmor/shared/write-in-place';
-import { requireRegularFile } from '../../core/local-files/regular-file.ts';
+import { readRegularFile, requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { validateBoard } from './board-document.ts';
 import { BoardServiceError, boardNotFound, VboardFormatError } from './board-errors.ts';
 
@@ -47,7 +46,7 @@ export async function readBoardFile(path: string): Promise<BoardDocument> {
 function findFormerContent(path: string, damaged: string): string | undefined {
   return formerContents(dirname(path)).find((copy) => {
     try {
-      return damaged.includes(validateBoard(JSON.parse(readFileSync(copy, 'utf8'))).boardId);
+      return damaged.includes(validateBoard(JSON.parse(readRegularFile(copy, MAX_BOARD_BYTES).toString())).boardId);
     } catch {
       // It belongs to a file of another kind, or is gone.
       return false;
