@@ -47,6 +47,17 @@ describe('the parts of a prompt', () => {
     });
   });
 
+  it.each([
+    ['/w/copy.png', 'image/png'],
+    ['/w/copy.jpg', 'image/jpeg'],
+  ])('sends the copy %s of a picture as %s', (copy, mime) => {
+    const picture = { type: 'file', path: '/w/a.bmp', pictureForModel: copy } as const;
+    expect(editorPartsToPromptParts([picture]).parts).toEqual([
+      text(marker('file:///w/a.bmp', 'a.bmp', 'image/bmp')),
+      { type: 'file', url: `file://${copy}`, filename: 'a.bmp', mime },
+    ]);
+  });
+
   it('trims only the two ends', () => {
     expect(trimEditorParts([text('\n '), IMAGE, text(' a '), IMAGE, text(' b \n')])).toEqual([
       IMAGE,

@@ -80,7 +80,8 @@ export function editorPartsToPromptParts(editorParts: readonly EditorPart[]): {
       const url = local ? toFileUrl(part.path) : part.url || part.path;
       if (local) addText(formatAttachmentMarker({ path: url, filename, mime }));
       if (part.pictureForModel) {
-        parts.push({ type: 'file', url: toFileUrl(part.pictureForModel), filename, mime: 'image/jpeg' });
+        const copy = part.pictureForModel;
+        parts.push({ type: 'file', url: toFileUrl(copy), filename, mime: guessAttachmentMime(copy) });
       } else if (!local || isInlinePreviewable(mime, filename)) parts.push({ type: 'file', url, filename, mime });
     }
   }
