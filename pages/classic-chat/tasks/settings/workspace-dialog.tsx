@@ -39,7 +39,12 @@ export function WorkspaceDialog({ workspace, onClose, onChanged }: WorkspaceDial
   }
 
   async function save() {
-    const texts = { name: name.trim(), description: description.trim() || undefined };
+    // The field shows a translation of the default workspace's internal name, which stays unless the user changes it.
+    const isUnchanged = workspace && name.trim() === workspaceName(workspace, t);
+    const texts = {
+      name: isUnchanged ? workspace.name : name.trim(),
+      description: description.trim() || undefined,
+    };
     if (!texts.name || !path.trim()) return toast.warning(t('work.workspace.fillRequired'));
     setSaving(true);
     try {
