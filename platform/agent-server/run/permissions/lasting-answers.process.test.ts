@@ -52,7 +52,7 @@ test('one answer covers the edits of all files of the project, but none that rea
 
   const further = [
     [edit('outside'), ['external_directory', agent.path('../user/key')]],
-    [edit('hidden'), ['edit', agent.path('hidden')]],
+    [edit('hidden'), ['edit', agent.path('.git/config')]],
     [write('.zarn/zarn.jsonc'), ['write', agent.path('.zarn/zarn.jsonc')]],
     [write('packages/.Velmor/jobs'), ['write', agent.path('packages/.Velmor/jobs')]],
     [write('.git/hooks/pre-commit'), ['write', agent.path('.git/hooks/pre-commit')]],

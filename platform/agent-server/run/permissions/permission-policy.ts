@@ -26,10 +26,9 @@ export class PermissionPolicy {
     for (const { pattern, action, onlyTightens } of this.rulesFor(permission, like)) {
       if (!forms.some((form) => matchesPattern(pattern, form))) continue;
       if (!onlyTightens) own = action;
-      verdict = STRICTNESS[action] > STRICTNESS[own] ? action : own;
+      verdict = stricterOf(own, action);
     }
-    const limit = this.ceiling?.judge(permission, forms, like) ?? 'allow';
-    return STRICTNESS[limit] > STRICTNESS[verdict] ? limit : verdict;
+    return stricterOf(verdict, this.ceiling?.judge(permission, forms, like) ?? 'allow');
   }
 
   /** Whether the rules refuse every use of a tool. Each pattern is tested as a text, in place of what it matches. */
@@ -44,6 +43,10 @@ export class PermissionPolicy {
     const names = ['*', permission, isNamed ? permission : like];
     return this.rules.filter((rule) => names.includes(rule.permission));
   }
+}
+
+export function stricterOf(one: PermissionAction, other: PermissionAction): PermissionAction {
+  return STRICTNESS[other] > STRICTNESS[one] ? other : one;
 }
 
 /** A star matches any characters. Not a regular expression, because a foreign pattern could make one run for ever. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { AgentActivity, failure, startAgent } from '../../testing/agent-activity.ts';
@@ -125,6 +125,64 @@ test('a denial holds behind links, for sub-agents, and for tools that were not o
 
   const refusals = [failure('rules deny "read"'), failure('no tool "bash"'), failure('no tool "write"')];
   expect(agent.provider.calls.slice(2).map(({ results }) => results)).toEqual([refusals, [...refusals, 'No']]);
+});
+
+test('a request names where a link in the project leads, and the stricter rule of both places holds', async () => {
+  const permission = { edit: 'ask', write: 'ask', grep: 'ask', read: { '*.env': 'ask', 'kept/**': 'ask' } };
+  const files = { '.git/config': 'A', '.env': PRIVATE, 'src/a': 'A', 'kept/a': 'A' };
+  const agent = await startAgent({ permission, files });
+  const links = { 'TODO.md': '.git/config', notes: '.env', docs: '.git', package: 'src', 'kept/link': '../src/a' };
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, agent.path(name));
+  const edit = (filePath: string) => ({ call: 'edit', input: { filePath, oldString: 'A', newString: 'B' } });
+  const ways = [
+    [edit('TODO.md'), '.git/config'],
+    [write('docs/hooks/pre-commit'), '.git/hooks/pre-commit'],
+    [{ call: 'grep', input: { pattern: 'A', cwd: 'docs' } }, '.git'],
+    [edit('package/a'), 'src/a'],
+    [read('notes'), '.env'],
+    [read('kept/link'), 'src/a'],
+  ] as const;
+  const results = agent.results(...ways.map(([call]) => call));
+  for (const [, place] of ways) {
+    const { id, metadata } = (await agent.events.next('permission.asked')).properties;
+    expect(metadata.path).toBe(agent.path(place));
+    await agent.post(`permissions/${id}`, { response: 'reject' });
+  }
+  expect(await results).toEqual(ways.map(() => failure('rejected')));
+});
+
+test('links above the project or in the top folder of the system change neither requests nor rules', async () => {
+  const agent = await startAgent({ files: { 'docs/a': 'A' } });
+  renameSync(agent.server.workspace, agent.path('../moved'));
+  symlinkSync('moved', agent.server.workspace);
+  agent.write('.zarn/zarn.jsonc', {
+    permission: {
+      '*': 'ask',
+      read: { '*': 'ask', [agent.path('docs/**')]: 'allow' },
+      list: 'allow',
+      // On most systems a link to "/usr/bin".
+      external_directory: { '*': 'ask', '/bin': 'allow' },
+    },
+  });
+  const results = agent.results(read('docs/a'), { call: 'list', input: { path: '/bin' } }, write('docs/new'));
+  const { id, patterns, metadata } = (await agent.events.next('permission.asked')).properties;
+  expect([patterns, metadata]).toEqual([[agent.server.workspace], { path: agent.path('docs/new') }]);
+  await agent.post(`permissions/${id}`, { response: 'once' });
+  expect(await results).toEqual(['1\tA', expect.stringContaining('sh'), expect.stringContaining('Created')]);
+});
+
+test('a session whose folder has become a link out of the project has no more rights there', async () => {
+  const agent = await startAgent({ permission: { external_directory: 'ask' } });
+  agent.write('../user/key', PRIVATE);
+  mkdirSync(agent.path('sub'));
+  const { id } = await agent.server.createSession({}, { headers: { 'x-zarn-directory': agent.path('sub') } });
+  rmSync(agent.path('sub'), { recursive: true });
+  symlinkSync('../user', agent.path('sub'));
+  const there = new AgentActivity(agent.provider, agent.server, agent.events, id);
+  const results = there.results(read('key'), bash('cat key'));
+  expect(await there.permit('reject')).toEqual(['external_directory', agent.path('../user/key')]);
+  expect(await there.permit('reject')).toEqual(['external_directory', agent.path('../user/')]);
+  expect(await results).toEqual([failure('rejected'), failure('rejected')]);
 });
 
 test('a path that is made a link while the user thinks is not followed', async () => {

@@ -4,7 +4,8 @@ import { isFolder } from '@velmor/shared/away-folder';
 import { realPathOf } from '@velmor/shared/real-path';
 import { wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
-import { formsOf, type Place, placeOf } from './places.ts';
+import { stricterOf } from './permission-policy.ts';
+import { formsOf, nameFrom, type Place, placeOf } from './places.ts';
 import { type Reach, reachInWorktrees, reachOfEdit } from './request-reach.ts';
 import { commandIn, searchIn } from './request-subjects.ts';
 
@@ -73,7 +74,7 @@ export async function permitSearch(scope: RunScope, permission: string, pattern:
   const action = scope.policy.judge(permission, [pattern]);
   const subject = searchIn(folderToName(scope, place), pattern);
   const reach = reachInWorktrees(scope, place, pattern, searchIn);
-  const metadata = { path: place.path, pattern };
+  const metadata = { path: nameToShow(scope, place), pattern };
   await pass(scope, [...stepOutside(scope, place), { permission, subject, reach, metadata, action }]);
   return requireUnmoved(place);
 }
@@ -123,20 +124,32 @@ function stepOutside(scope: RunScope, { path, real }: Place): Step[] {
 }
 
 function stepAt(scope: RunScope, permission: string, place: Place): Step {
-  const { path, real } = place;
-  // Outside, an answer "always" for a path with a link would also hold for wherever the link leads later.
-  const named = isOutside(scope, real) ? real : path;
+  const named = nameToShow(scope, place);
   const action = judgeAt(scope, permission, place);
-  return { permission, subject: path, reach: { patterns: [named] }, metadata: { path: named }, action };
+  return { permission, subject: place.path, reach: { patterns: [named] }, metadata: { path: named }, action };
 }
 
+/**
+ * Where a path really leads: a link could have any name, and an answer "always" would also hold for wherever it leads
+ * later. Only links above the project are kept, because the user knows its files by them.
+ */
+function nameToShow(scope: RunScope, { real }: Place): string {
+  return isOutside(scope, real) ? real : nameFrom(scope.folder.workspace, real);
+}
+
+/** For a link, the stricter rule of both places holds. */
 function judgeAt({ policy, folder }: RunScope, permission: string, { path, real }: Place): PermissionAction {
-  const behindLink = real !== path && policy.judge(permission, formsOf(real, realPathOf(folder.run)));
-  return behindLink === 'deny' ? 'deny' : policy.judge(permission, formsOf(path, folder.run));
+  const action = policy.judge(permission, formsOf(path, folder.run));
+  if (real === path) return action;
+  // Rules may name the real place by a link above the project, or by one of the system's, such as "/tmp" on macOS.
+  const topFolder = path.split(sep, 2).join(sep);
+  const names = [folder.workspace, topFolder].flatMap((known) => formsOf(nameFrom(known, real), folder.run));
+  return stricterOf(action, policy.judge(permission, [...formsOf(real, realPathOf(folder.run)), ...names]));
 }
 
+/** Outside the run's folder or the project, because the former can have become a link that leads out of the latter. */
 function isOutside({ folder }: RunScope, real: string): boolean {
-  return wayInside(realPathOf(folder.run), real) === undefined;
+  return [folder.run, folder.workspace].some((top) => wayInside(realPathOf(top), real) === undefined);
 }
 
 async function pass(scope: RunScope, steps: Step[]): Promise<void> {

@@ -1,7 +1,8 @@
-import { relative, resolve, sep } from 'node:path';
+import { join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { existingPathOf } from '@velmor/shared/existing-path';
 import { realPathOf } from '@velmor/shared/real-path';
+import { wayInside } from '../../files/confinement.ts';
 
 /** A file or folder that a tool is about to touch. */
 export interface Place {
@@ -16,6 +17,12 @@ export function placeOf(given: string, folder: string, home: string): Place {
   const plain = /^file:/i.test(given) ? fileURLToPath(given) : given.replace(/^~(?=$|[/\\])/, () => home);
   const path = existingPathOf(resolve(folder, plain));
   return { path, real: realPathOf(path) };
+}
+
+/** A real path as someone writes it who knows a folder above it by a path with links. */
+export function nameFrom(folder: string, real: string): string {
+  const way = wayInside(realPathOf(folder), real);
+  return way === undefined ? real : join(folder, way);
 }
 
 /** The ways in which a rule may name a path. A name looks the same in each Unicode form. */
