@@ -37,14 +37,14 @@ async function asked(agent: AgentActivity, response: PermissionResponse, request
 test('one answer covers the edits of all files of the project, but none that reaches further', async () => {
   // Someone's home folder as a project contains the files of this program.
   const variables = { HALDEN_DATA_DIR: '../workspace/own' };
-  const files = { a: 'a', 'src/a': 'a', '.git/config': 'a' };
+  const files = { a: 'a', 'src/a': 'a', '.git/config': 'a', 'bare/HEAD': 'ref: refs/heads/main' };
   const agent = await startAgent({ permission: CAREFUL, files, variables });
   agent.write('../user/key', 'a');
   symlinkSync('../user/key', agent.path('outside'));
   symlinkSync('.git/config', agent.path('hidden'));
   symlinkSync('src/a', agent.path('inside'));
 
-  const all = [edit('a'), write('src/new'), edit('inside'), write('.zarnish/new')];
+  const all = [edit('a'), write('src/new'), edit('inside'), write('.zarnish/new'), write('head/new')];
   const first = await asked(agent, 'always', 1, ...all);
   expect(first.patterns).toEqual([['edit', agent.server.workspace]]);
   expect(first.results.filter((result) => result.startsWith('Error'))).toEqual([]);
@@ -56,6 +56,8 @@ test('one answer covers the edits of all files of the project, but none that rea
     [write('.zarn/zarn.jsonc'), ['write', agent.path('.zarn/zarn.jsonc')]],
     [write('packages/.Velmor/jobs'), ['write', agent.path('packages/.Velmor/jobs')]],
     [write('.git/hooks/pre-commit'), ['write', agent.path('.git/hooks/pre-commit')]],
+    [write('sample/HEAD'), ['write', agent.path('sample/HEAD')]],
+    [write('bare/hooks/pre-commit'), ['write', agent.path('bare/hooks/pre-commit')]],
     [write('own/trusted-mcp'), ['write', agent.path('own/trusted-mcp')]],
     [deletion('src/new'), ['file_delete', agent.path('src/new')]],
   ] as const;

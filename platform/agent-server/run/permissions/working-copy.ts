@@ -1,3 +1,4 @@
+import { existsSync, lstatSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { EMPLOYEE_WORKTREES } from '@velmor/shared/digital-employee/worktrees';
 import { realPathOf } from '@velmor/shared/real-path';
@@ -23,9 +24,23 @@ export function workingCopyOf({ workspace, run }: WorkFolder): WorkingCopy {
   return worktree === '.' ? { folder: project } : { folder: join(worktrees, worktree), worktree };
 }
 
-/** Whether a file lies in the working copy, but in none of its configuration folders. */
+/** Whether a file lies in the working copy, but in none of its configuration folders and git repositories. */
 export function isPlainFile(copy: WorkingCopy, real: string): boolean {
-  const way = wayInside(copy.folder, real);
+  const way = wayInside(copy.folder, real)?.split(sep);
+  if (!way) return false;
+  const folders = way.map((_, depth) => join(copy.folder, ...way.slice(0, depth)));
   // Some file systems ignore the case of letters.
-  return way !== undefined && !way.split(sep).some((name) => CONFIGURATION_FOLDERS.includes(name.toLowerCase()));
+  const names = way.map((name) => name.toLowerCase());
+  // A folder that has the other files of a repository becomes one with its "HEAD".
+  const isSpecial = names.at(-1) === 'head' || names.some((name) => CONFIGURATION_FOLDERS.includes(name));
+  return !isSpecial && !folders.some(isBareRepository);
+}
+
+/**
+ * To git, a folder of any name with a file "HEAD" and a few others is a repository, unless it has a ".git" of its own. Git
+ * starts the programs that its "config" and "hooks" name.
+ */
+function isBareRepository(folder: string): boolean {
+  const head = lstatSync(join(folder, 'HEAD'), { throwIfNoEntry: false });
+  return head !== undefined && !head.isDirectory() && !existsSync(join(folder, '.git'));
 }
