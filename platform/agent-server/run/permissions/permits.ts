@@ -167,7 +167,7 @@ async function pass(scope: RunScope, steps: Step[]): Promise<void> {
 }
 
 /** Check again: the user may take minutes, and a command in the background can replace a folder by a link meanwhile. */
-function requireUnmoved(place: Place): Place {
+export function requireUnmoved(place: Place): Place {
   if (realPathOf(place.path) !== place.real) throw new Error(`${place.path} leads somewhere else now; call again`);
   return place;
 }

@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 import * as z from 'zod';
-import { permitDeletion, permitEdit } from '../../permissions/permits.ts';
+import { permitDeletion, permitEdit, requireUnmoved } from '../../permissions/permits.ts';
 import type { Place } from '../../permissions/places.ts';
 import { defineTool } from '../tool.ts';
 import { applyChange, type Change, textBeforeChange, withLineEndsOf } from './file-changes.ts';
@@ -27,7 +27,8 @@ export const patchTool = defineTool({
     if (new Set(permitted.map(({ place }) => place.real)).size < permitted.length) {
       throw new Error('A file occurs twice in the patch; put its hunks under one header');
     }
-    const changes = permitted.map(({ file, place }) => changeOf(file, place));
+    // The user may have thought about a later file for minutes.
+    const changes = permitted.map(({ file, place }) => changeOf(file, requireUnmoved(place)));
     for (const change of changes) applyChange(scope, call, change);
     const lines = changes.map(
       ({ place, before, after }) =>
