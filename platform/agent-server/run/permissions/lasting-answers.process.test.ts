@@ -37,14 +37,18 @@ async function asked(agent: AgentActivity, response: PermissionResponse, request
 test('one answer covers the edits of all files of the project, but none that reaches further', async () => {
   // Someone's home folder as a project contains the files of this program.
   const variables = { HALDEN_DATA_DIR: '../workspace/own' };
-  const files = { a: 'a', 'src/a': 'a', '.git/config': 'a', 'bare/HEAD': 'ref: refs/heads/main' };
+  const bare = { 'bare/HEAD': 'ref: refs/heads/main', 'bare/worktree/.git': 'gitdir: ../worktrees/worktree' };
+  const files = { a: 'a', 'src/a': 'a', '.git/config': 'a', ...bare };
   const agent = await startAgent({ permission: CAREFUL, files, variables });
   agent.write('../user/key', 'a');
   symlinkSync('../user/key', agent.path('outside'));
   symlinkSync('.git/config', agent.path('hidden'));
   symlinkSync('src/a', agent.path('inside'));
+  // Git passes over it.
+  mkdirSync(agent.path('bare/.git'));
 
-  const all = [edit('a'), write('src/new'), edit('inside'), write('.zarnish/new'), write('head/new')];
+  const plain = ['src/new', '.zarnish/new', 'head/new', 'bare/worktree/new'].map((path) => write(path));
+  const all = [edit('a'), edit('inside'), ...plain];
   const first = await asked(agent, 'always', 1, ...all);
   expect(first.patterns).toEqual([['edit', agent.server.workspace]]);
   expect(first.results.filter((result) => result.startsWith('Error'))).toEqual([]);

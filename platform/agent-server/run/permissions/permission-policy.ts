@@ -15,6 +15,12 @@ export class PermissionPolicy {
     return new PermissionPolicy(this.rules, caller);
   }
 
+  /** The same rules, each also with another form of its pattern. */
+  withForms(formOf: (pattern: string) => string): PermissionPolicy {
+    const rules = this.rules.flatMap((rule) => [rule, { ...rule, pattern: formOf(rule.pattern) }]);
+    return new PermissionPolicy(rules, this.ceiling?.withForms(formOf));
+  }
+
   /**
    * The last matching rule decides; `forms` are the ways in which the thing asked for can be written. Rules that came
    * from outside may make exceptions to each other, but never get below what the user's own rules have said.

@@ -151,24 +151,28 @@ test('a request names where a link in the project leads, and the stricter rule o
   expect(await results).toEqual(ways.map(() => failure('rejected')));
 });
 
-test('links above the project or in the top folder of the system change neither requests nor rules', async () => {
+test('links above the project and in the folders of rules change neither requests nor rules', async () => {
   const agent = await startAgent({ files: { 'docs/a': 'A' } });
   renameSync(agent.server.workspace, agent.path('../moved'));
   symlinkSync('moved', agent.server.workspace);
+  agent.write('../user/notes/a', 'B');
+  symlinkSync('user', agent.path('../linked'));
+  const notes = agent.path('../linked/notes/**');
   agent.write('.zarn/zarn.jsonc', {
     permission: {
       '*': 'ask',
-      read: { '*': 'ask', [agent.path('docs/**')]: 'allow' },
+      read: { '*': 'ask', [agent.path('docs/**')]: 'allow', [notes]: 'allow' },
       list: 'allow',
       // On most systems a link to "/usr/bin".
-      external_directory: { '*': 'ask', '/bin': 'allow' },
+      external_directory: { '*': 'ask', '/bin': 'allow', [notes]: 'allow' },
     },
   });
-  const results = agent.results(read('docs/a'), { call: 'list', input: { path: '/bin' } }, write('docs/new'));
+  const list = { call: 'list', input: { path: '/bin' } };
+  const results = agent.results(read('docs/a'), read('../linked/notes/a'), list, write('docs/new'));
   const { id, patterns, metadata } = (await agent.events.next('permission.asked')).properties;
   expect([patterns, metadata]).toEqual([[agent.server.workspace], { path: agent.path('docs/new') }]);
   await agent.post(`permissions/${id}`, { response: 'once' });
-  expect(await results).toEqual(['1\tA', expect.stringContaining('sh'), expect.stringContaining('Created')]);
+  expect(await results).toEqual(['1\tA', '1\tB', expect.stringContaining('sh'), expect.stringContaining('Created')]);
 });
 
 test('a session whose folder has become a link out of the project has no more rights there', async () => {

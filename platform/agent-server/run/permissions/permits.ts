@@ -1,11 +1,11 @@
-import { join, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import type { PermissionAction, PermissionRequest } from '@velmor/shared/agent-server/permission';
 import { isFolder } from '@velmor/shared/away-folder';
 import { realPathOf } from '@velmor/shared/real-path';
 import { wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
 import { stricterOf } from './permission-policy.ts';
-import { formsOf, nameFrom, type Place, placeOf } from './places.ts';
+import { formsOf, type Place, placeOf, realPatternOf } from './places.ts';
 import { type Reach, reachInWorktrees, reachOfEdit } from './request-reach.ts';
 import { commandIn, searchIn } from './request-subjects.ts';
 
@@ -134,17 +134,16 @@ function stepAt(scope: RunScope, permission: string, place: Place): Step {
  * later. Only links above the project are kept, because the user knows its files by them.
  */
 function nameToShow(scope: RunScope, { real }: Place): string {
-  return isOutside(scope, real) ? real : nameFrom(scope.folder.workspace, real);
+  const { workspace } = scope.folder;
+  return isOutside(scope, real) ? real : join(workspace, relative(realPathOf(workspace), real));
 }
 
 /** For a link, the stricter rule of both places holds. */
 function judgeAt({ policy, folder }: RunScope, permission: string, { path, real }: Place): PermissionAction {
   const action = policy.judge(permission, formsOf(path, folder.run));
   if (real === path) return action;
-  // Rules may name the real place by a link above the project, or by one of the system's, such as "/tmp" on macOS.
-  const topFolder = path.split(sep, 2).join(sep);
-  const names = [folder.workspace, topFolder].flatMap((known) => formsOf(nameFrom(known, real), folder.run));
-  return stricterOf(action, policy.judge(permission, [...formsOf(real, realPathOf(folder.run)), ...names]));
+  const rules = policy.withForms((pattern) => realPatternOf(pattern, folder.workspace));
+  return stricterOf(action, rules.judge(permission, formsOf(real, realPathOf(folder.run))));
 }
 
 /** Outside the run's folder or the project, because the former can have become a link that leads out of the latter. */

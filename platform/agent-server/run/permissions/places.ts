@@ -1,4 +1,4 @@
-import { join, relative, resolve, sep } from 'node:path';
+import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { existingPathOf } from '@velmor/shared/existing-path';
 import { realPathOf } from '@velmor/shared/real-path';
@@ -19,10 +19,18 @@ export function placeOf(given: string, folder: string, home: string): Place {
   return { path, real: realPathOf(path) };
 }
 
-/** A real path as someone writes it who knows a folder above it by a path with links. */
-export function nameFrom(folder: string, real: string): string {
-  const way = wayInside(realPathOf(folder), real);
-  return way === undefined ? real : join(folder, way);
+/**
+ * An absolute pattern of a rule with the links of its folder followed: it also holds for where they lead. Links inside the
+ * project are left as they are, because a cloned project brings its own.
+ */
+export function realPatternOf(pattern: string, project: string): string {
+  const star = pattern.indexOf('*');
+  const end = star < 0 ? pattern.length : pattern.lastIndexOf('/', star);
+  if (!isAbsolute(pattern) || end === 0) return pattern;
+  const folder = resolve(pattern.slice(0, end));
+  const way = wayInside(project, folder);
+  const real = way === undefined ? realPathOf(folder) : join(realPathOf(project), way);
+  return real.replaceAll(sep, '/') + pattern.slice(end);
 }
 
 /** The ways in which a rule may name a path. A name looks the same in each Unicode form. */

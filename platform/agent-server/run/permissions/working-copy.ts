@@ -1,8 +1,10 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { join, sep } from 'node:path';
+import { isFolder } from '@velmor/shared/away-folder';
 import { EMPLOYEE_WORKTREES } from '@velmor/shared/digital-employee/worktrees';
 import { realPathOf } from '@velmor/shared/real-path';
 import type { WorkFolder } from '../../configuration/configuration-contract.ts';
+import { unlessInFile } from '../../configuration/file-cache.ts';
 import { wayInside } from '../../files/confinement.ts';
 
 /** The copy of the project in which a run works. */
@@ -28,19 +30,28 @@ export function workingCopyOf({ workspace, run }: WorkFolder): WorkingCopy {
 export function isPlainFile(copy: WorkingCopy, real: string): boolean {
   const way = wayInside(copy.folder, real)?.split(sep);
   if (!way) return false;
-  const folders = way.map((_, depth) => join(copy.folder, ...way.slice(0, depth)));
   // Some file systems ignore the case of letters.
   const names = way.map((name) => name.toLowerCase());
   // A folder that has the other files of a repository becomes one with its "HEAD".
-  const isSpecial = names.at(-1) === 'head' || names.some((name) => CONFIGURATION_FOLDERS.includes(name));
-  return !isSpecial && !folders.some(isBareRepository);
+  if (names.at(-1) === 'head' || names.some((name) => CONFIGURATION_FOLDERS.includes(name))) return false;
+  const folders = way.map((_, depth) => join(copy.folder, ...way.slice(0, depth)));
+  // As git does: the nearest repository counts.
+  const nearest = folders.findLast((folder) => isCheckout(folder) || hasHead(folder));
+  return nearest === undefined || isCheckout(nearest);
+}
+
+/** Git passes over a ".git" folder without a "HEAD". In a worktree, ".git" is a file. */
+function isCheckout(folder: string): boolean {
+  const git = join(folder, '.git');
+  return hasHead(git) || (existsSync(git) && !isFolder(git));
 }
 
 /**
- * To git, a folder of any name with a file "HEAD" and a few others is a repository, unless it has a ".git" of its own. Git
- * starts the programs that its "config" and "hooks" name.
+ * To git, a folder of any name with a "HEAD" and a few other files is a repository. Git starts the programs that its
+ * "config" and "hooks" name.
  */
-function isBareRepository(folder: string): boolean {
-  const head = lstatSync(join(folder, 'HEAD'), { throwIfNoEntry: false });
-  return head !== undefined && !head.isDirectory() && !existsSync(join(folder, '.git'));
+function hasHead(folder: string): boolean {
+  // In old repositories it is a link to a branch, which may not exist yet.
+  const head = unlessInFile(() => lstatSync(join(folder, 'HEAD'), { throwIfNoEntry: false }));
+  return head !== undefined && !head.isDirectory();
 }
