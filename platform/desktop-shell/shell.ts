@@ -411,9 +411,14 @@ export interface PageView extends EventSource<PageViewEvents> {
    */
   isTyped(): boolean;
   /**
+   * A program that has used the page leaves it to its user. Until the next document, the page may ask before it is left, as if
+   * they had pressed something in it: what the program has written there is theirs.
+   */
+  giveToUser(): void;
+  /**
    * Whether the page would ask its user before it is left, as it does in every browser while it holds text that is not saved.
-   * Never when the user has pressed nothing in it, or when it does not answer. A `confirm()` or `prompt()` that it waits for
-   * gets "Cancel".
+   * Never when the user has pressed nothing in it and has not been given it, or when it does not answer. A `confirm()` or
+   * `prompt()` that it waits for gets "Cancel".
    */
   asksToStay(): Promise<boolean>;
   /**

@@ -102,6 +102,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     return this.opened?.screen.isUserActing() === true;
   }
 
+  giveToUser(): void {
+    this.steer(({ screen }) => (screen.isUsedByUser = true));
+  }
+
   async asksToStay(): Promise<boolean> {
     // A view that was closed meanwhile, or could not be made, holds nothing.
     const page = await this.page.catch(() => null);

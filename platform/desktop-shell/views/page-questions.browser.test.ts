@@ -139,6 +139,24 @@ test('a step back is the user’s, also in a page that a program has used since'
   expect(view.isUserActing()).toBe(true);
 });
 
+test('a page that only a program has used asks its user once it is given to them, until its next document', async () => {
+  const { view, show } = await openTab();
+  await show(`${PREVENTS}; field.focus()`);
+  await view.debugger.attach('1.3');
+  await view.debugger.sendCommand('Input.insertText', { text: 'by a program' });
+  expect(await view.asksToStay()).toBe(false);
+  view.giveToUser();
+  expect([await view.asksToStay(), view.isTyped()]).toEqual([true, false]);
+  const asked = nextEvent(view, 'leave-asked');
+  await view.runScript(later('link.click()'));
+  (await asked).answer(false);
+  expect(await view.runScript('field.value')).toBe('by a program');
+  const loaded = nextEvent(view, 'dom-ready');
+  view.reload();
+  await loaded;
+  expect(await view.asksToStay()).toBe(false);
+});
+
 test('a page that the host has reloaded asks its user also while its pictures still load', async () => {
   const { view, type, show } = await openTab();
   let loaded = nextEvent(view, 'dom-ready');

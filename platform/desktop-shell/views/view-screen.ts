@@ -62,8 +62,8 @@ interface ScreenEvents {
 /** The side of a view that faces the user: its size, its pictures, mouse and keyboard. */
 export class ViewScreen extends Emitter<ScreenEvents> {
   /**
-   * Whether the user has pressed anything in the shown document. The browser itself also counts what programs press, and every
-   * script of the host.
+   * Whether the user has pressed anything in the shown document, or has been given it. The browser itself also counts what
+   * programs press, and every script of the host.
    */
   isUsedByUser = false;
   /** Counts what the user presses. After each press, the focus can be elsewhere. */

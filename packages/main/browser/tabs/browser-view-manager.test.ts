@@ -93,6 +93,28 @@ test('the agent closes its own finished work before a page of the user, and neve
   expect(other.ids()).toEqual(forms);
 });
 
+test('at the end of its run the agent hands over its pages for the user, also one that it has not used for a while', async () => {
+  const { manager, create, running } = setUp();
+  running.add('a');
+  const open = async (presentation: 'automation' | 'panel') => {
+    const tabId = await create({ isAiTab: true, sessionId: null, activate: false, presentation });
+    const page = testView();
+    manager.registerSurfaceWebContents(tabId, page);
+    manager.markAgentTabActive(tabId);
+    manager.noteSession(tabId, { sessionId: 'a' });
+    return { tabId, page };
+  };
+  const [result, early, work] = [await open('panel'), await open('panel'), await open('automation')];
+  const given = () => [result, early, work].map(({ page }) => page.giveToUser.mock.calls.length);
+  manager.markAgentTabResting(early.tabId);
+  manager.deliverResults();
+  expect(given()).toEqual([0, 0, 0]);
+  running.delete('a');
+  manager.deliverResults();
+  manager.markAgentTabDone(work.tabId);
+  expect(given()).toEqual([1, 1, 0]);
+});
+
 test('the pages of one tab, of one session or of all tabs are asked whether their user should stay', async () => {
   const { manager, create } = setUp();
   const [quiet, warning] = [await create({ sessionId: 'a' }), await create({ sessionId: 'b' })];

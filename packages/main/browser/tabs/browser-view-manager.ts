@@ -296,7 +296,8 @@ export class BrowserViewManager {
   /** Hands the results of ended runs to the user. A page does so only for the session that it shows. */
   deliverResults(): void {
     for (const tab of this.records()) {
-      if (tab.presentation !== 'panel' || !tab.agentControlled || !this.isFinished(tab)) continue;
+      // After two minutes without a call the agent no longer controls the page, but only the end of its work gives it away.
+      if (tab.presentation !== 'panel' || !tab.confined || !this.isFinished(tab)) continue;
       // The page of a sub-agent may still be used by the session that has started it.
       if (tab.sessionId === null || !this.needs.isRunning(tab.sessionId)) this.endWork(tab);
     }
@@ -317,6 +318,8 @@ export class BrowserViewManager {
     if (!tab) return;
     tab.aiTaskDone = tab.isAiTab;
     tab.confined = false;
+    // What it has written there is now the user's to lose. Its work pages the agent can fill in again.
+    if (tab.presentation === 'panel') tab.page?.giveToUser();
     this.endControl(tab);
   }
 

@@ -41,6 +41,7 @@ export function testView() {
     canGoForward: () => false,
     isFormAnswer: () => false,
     isTyped: vi.fn(() => false),
+    giveToUser: vi.fn(),
     asksToStay: vi.fn(async () => false),
     isUserActing: vi.fn(() => false),
     loadUrl: vi.fn(async (_url: string) => {}),
