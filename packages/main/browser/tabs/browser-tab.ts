@@ -33,6 +33,8 @@ export class BrowserTabRecord {
   canGoForward = false;
   isFormAnswer = false;
   aiTaskDone = false;
+  /** The agent has not used the tab since the end of a run. It may come back to the page in the next one. */
+  isLeft = false;
   /** The session whose agent has opened the tab. It is known from the agent's events, also where no page follows them. */
   openedBy: string | null = null;
   /** The user has had the tab's session open since the tab belongs to it. */

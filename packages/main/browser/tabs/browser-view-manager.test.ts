@@ -93,6 +93,39 @@ test('the agent closes its own finished work before a page of the user, and neve
   expect(other.ids()).toEqual(forms);
 });
 
+test('at the limit the agent closes the pages that it has left in an earlier run, except those that it goes on with', async () => {
+  const { manager, create, ids, running } = setUp();
+  const agentTab = async (sessionId: string) => {
+    const tabId = await create({ isAiTab: true, sessionId: null, activate: false });
+    if (!tabId) return tabId;
+    manager.markAgentTabActive(tabId);
+    manager.noteSession(tabId, { sessionId });
+    return tabId;
+  };
+  for (const sessionId of ['a', 'b']) running.add(sessionId);
+  const read = await create({ activate: false });
+  const [form = '', ...left] = [await agentTab('a'), await agentTab('a'), await agentTab('a'), await agentTab('a')];
+  const done = await agentTab('b');
+  running.clear();
+  manager.deliverResults();
+  running.add('a');
+  manager.deliverResults();
+  // The user has answered a question of the agent about it.
+  manager.markAgentTabActive(form);
+
+  const added = [await agentTab('a'), await agentTab('a')];
+  expect(ids()).toEqual([read, form, ...left, done, ...added]);
+  const closed: string[] = [];
+  for (let before = ids(); ; before = ids()) {
+    const tabId = await agentTab('a');
+    if (!tabId) break;
+    added.push(tabId);
+    closed.push(...before.filter((id) => !ids().includes(id)));
+  }
+  expect(closed).toEqual([done, ...left, read]);
+  expect(ids()).toEqual([form, ...added]);
+});
+
 test('at the end of its run the agent hands over its pages for the user, also one that it has not used for a while', async () => {
   const { manager, create, running } = setUp();
   running.add('a');

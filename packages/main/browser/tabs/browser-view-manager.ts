@@ -296,8 +296,10 @@ export class BrowserViewManager {
   /** Hands the results of ended runs to the user. A page does so only for the session that it shows. */
   deliverResults(): void {
     for (const tab of this.records()) {
+      if (!this.isFinished(tab)) continue;
+      tab.isLeft = true;
       // After two minutes without a call the agent no longer controls the page, but only the end of its work gives it away.
-      if (tab.presentation !== 'panel' || !tab.confined || !this.isFinished(tab)) continue;
+      if (tab.presentation !== 'panel' || !tab.confined) continue;
       // The page of a sub-agent may still be used by the session that has started it.
       if (tab.sessionId === null || !this.needs.isRunning(tab.sessionId)) this.endWork(tab);
     }
@@ -307,6 +309,7 @@ export class BrowserViewManager {
     const tab = this.tabs.get(tabId);
     if (!tab) return;
     tab.aiTaskDone = false;
+    tab.isLeft = false;
     tab.confined = true;
     if (tab.agentControlled) return;
     tab.agentControlled = true;

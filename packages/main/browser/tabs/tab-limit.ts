@@ -20,16 +20,20 @@ export function finishedWorkTabs(open: OpenTabs, sessionId: string | null): Brow
 }
 
 /**
- * The tab that is closed when the agent opens one more than the limit: its finished work first, then a page of the user,
- * then a result that it has made for them, and last what they see. A page into which they have typed or which they are
- * editing is never closed: the agent is refused, and can ask them.
+ * The tab that is closed when the agent opens one more than the limit: its finished work first, then the work that it has
+ * left in an earlier run and could go on with, then a page of the user, then a result that it has made for them, and last
+ * what they see. A page into which they have typed or which they are editing is never closed: the agent is refused, and can
+ * ask them.
  */
 export function tabToEvict(open: OpenTabs): BrowserTabRecord | undefined {
   const rank = (tab: BrowserTabRecord) => {
-    if (tab.id === open.shownId) return 3;
-    return isFinishedWork(tab, open) ? 0 : tab.isAiTab ? 2 : 1;
+    if (tab.id === open.shownId) return 4;
+    if (!tab.isAiTab) return 2;
+    if (tab.presentation === 'panel') return 3;
+    return open.isFinished(tab) ? 0 : 1;
   };
-  const unused = open.tabs.filter((tab) => !tab.holdsUserWork && (!tab.isAiTab || open.isFinished(tab)));
+  const isUnused = (tab: BrowserTabRecord) => !tab.isAiTab || tab.isLeft || open.isFinished(tab);
+  const unused = open.tabs.filter((tab) => !tab.holdsUserWork && isUnused(tab));
   return unused.sort((a, b) => rank(a) - rank(b))[0];
 }
 
