@@ -36,7 +36,7 @@ const EDITS = ['edit', 'write'];
 
 /**
  * Whether earlier answers "always" cover a request. An answer from the user's checkout also holds in the worktrees, where
- * the same is done to a copy.
+ * the same is done to a copy. For a command it does not: "git push" would publish what the user has not reviewed.
  * @param isRemembered Whether a request with this permission and pattern was answered so.
  */
 export function isAlwaysAllowed(
@@ -48,7 +48,7 @@ export function isAlwaysAllowed(
     permissions.some((each) => isRemembered(each, pattern)) ||
     (permission === 'external_directory' && foldersAround(pattern).some((folder) => isRemembered(permission, folder)));
   // Every pattern counts. Otherwise an allowed "git status" would also allow an "rm -r" in the same request.
-  return patterns.every(covers) || (checkoutPattern !== undefined && covers(checkoutPattern));
+  return patterns.every(covers) || (permission !== 'bash' && checkoutPattern !== undefined && covers(checkoutPattern));
 }
 
 /** Whether the pattern of an access outside the run's folder stands for a folder. */

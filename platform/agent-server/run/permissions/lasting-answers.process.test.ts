@@ -99,7 +99,7 @@ test('an answer for a folder outside covers what really lies in it, but no edit 
   expect(results).toEqual(further.map(() => rejected));
 });
 
-test('an answer from a worktree holds in all worktrees, and one from the checkout also there', async () => {
+test('an answer from a worktree holds in all worktrees, and one from the checkout also there, except for commands', async () => {
   const agent = await startAgent({ permission: CAREFUL, files: { a: 'a' } });
   const [first, second] = [
     await sessionIn(agent, '.velmor/worktrees/a1'),
@@ -128,9 +128,13 @@ test('an answer from a worktree holds in all worktrees, and one from the checkou
   const here = await asked(agent, 'reject', 4, ...work(agent.server.workspace));
   expect(here.results).toEqual([rejected, rejected, rejected, rejected]);
 
-  const inCheckout = [bash('echo 2'), bash(`ls "${agent.server.workspace}"`), bash('ls', 'src')];
+  const inCheckout = [grep('new'), bash('echo 2'), bash('ls', 'src')];
   mkdirSync(agent.path('src'));
   expect((await asked(agent, 'always', 3, ...inCheckout)).patterns[2]).toEqual(['bash', 'cd src && ls']);
-  const there = [bash('echo 2'), bash(`ls "${folderOf.second}"`), bash('ls', 'src')];
-  expect((await asked(second, 'reject', 0, ...there)).results).toEqual(['2', 'src', 'new']);
+  const there = await asked(second, 'reject', 2, ...inCheckout);
+  expect(there.patterns).toEqual([
+    ['bash', "cd '.velmor/worktrees/*' && echo 2"],
+    ['bash', "cd '.velmor/worktrees/*/src' && ls"],
+  ]);
+  expect(there.results).toEqual([expect.stringContaining('src/new'), rejected, rejected]);
 });
