@@ -138,3 +138,21 @@ test('an answer from a worktree holds in all worktrees, and one from the checkou
   ]);
   expect(there.results).toEqual([expect.stringContaining('src/new'), rejected, rejected]);
 });
+
+test('one answer settles the open requests of all sub-agents that it covers, and no others', async () => {
+  const agent = await startAgent({ permission: { ...CAREFUL, task: 'allow' } });
+  const commands = ['echo 1', 'echo 12', 'echo 1', 'echo 1'];
+  agent.provider.reply(commands.map((prompt) => ({ call: 'subagent', input: { agent: 'general', prompt } })));
+  agent.provider.otherwise = ({ prompts: [command = ''], results: [result] }) => result ?? [bash(command)];
+  await agent.prompt();
+  const requests = await Promise.all(commands.map(() => agent.events.next('permission.asked')));
+  const answer = async (command: string, response: PermissionResponse) => {
+    const request = requests.find(({ properties }) => properties.patterns[0] === command)?.properties;
+    const session = `${agent.server.agent}/session/${request?.sessionID}`;
+    await agent.server.ok('POST', `${session}/permissions/${request?.id}`, { response });
+  };
+  await answer('echo 1', 'always');
+  await answer('echo 12', 'reject');
+  await agent.ended();
+  expect(agent.provider.calls.at(-1)?.results).toEqual(['1', rejected, '1', '1']);
+});

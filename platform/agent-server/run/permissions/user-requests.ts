@@ -27,7 +27,7 @@ interface Open<Reply> {
 
 /** The open questions and permission requests of the runs, and the permissions that are always given. */
 export class UserRequests {
-  private readonly permissions = new Map<string, Open<PermissionResponse>>();
+  private readonly permissions = new Map<string, Open<PermissionResponse> & { wish: Wish }>();
   private readonly questions = new Map<string, Open<Answers> & { request: QuestionRequest }>();
   /** The last in line of each session. Only one request is open at a time: any answer clears the host's waiting mark. */
   private readonly lines = new Map<string, Promise<unknown>>();
@@ -89,7 +89,7 @@ export class UserRequests {
     const id = newId('per');
     const response = await waitForReply<PermissionResponse>(signal, 'reject', (settle) => {
       this.journal.publish(sessionID, 'permission.asked', { id, requestID: id, ...wish });
-      this.permissions.set(id, { asker, settle });
+      this.permissions.set(id, { asker, settle, wish });
     });
     this.permissions.delete(id);
     this.journal.publish(sessionID, 'permission.replied', { requestID: id, response });
@@ -106,6 +106,10 @@ export class UserRequests {
   private remember(workspaceID: string, { permission, patterns: [pattern] }: Wish): void {
     const allowed = this.alwaysAllowed.get(workspaceID) ?? new Set();
     this.alwaysAllowed.set(workspaceID, allowed.add(keyOf(permission, pattern)));
+    // Several sub-agents often wait for the same answer. It is stored only once.
+    for (const { asker, settle, wish } of this.permissions.values()) {
+      if (asker.workspace.id === workspaceID && this.isCovered(asker, wish)) settle('once');
+    }
   }
 }
 
