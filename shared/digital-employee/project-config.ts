@@ -1,5 +1,4 @@
 /** What a project says about its digital employee, in ".velmor/digital-employee.json". */
-import { envReferencesIn } from '../mcp-variables.ts';
 
 /** The code of an action that is refused until the user allows what the project names. The message is the question. */
 export const NEEDS_CONSENT = 428;
@@ -11,12 +10,17 @@ export type McpConnection =
   | { type: 'local'; command: string[]; environment?: McpEnvironmentRefs }
   | { type: 'remote'; url: string; headers?: McpEnvironmentRefs };
 
-/** For the user: what a connection starts or calls, and the environment variables that it reads. */
-export function connectionTarget(connection: McpConnection): { target: string; variables: string[] } {
+/**
+ * For the user: what a connection starts or calls, and every variable or header that it sets. They are shown whole, because
+ * a variable such as NODE_OPTIONS can start a further program.
+ */
+export function connectionTarget(connection: McpConnection): { target: string; settings: string[] } {
   const isLocal = connection.type === 'local';
-  const references = Object.values((isLocal ? connection.environment : connection.headers) ?? {});
-  const variables = references.flatMap(envReferencesIn);
-  return { target: isLocal ? connection.command.join(' ') : connection.url, variables };
+  const settings = Object.entries((isLocal ? connection.environment : connection.headers) ?? {});
+  return {
+    target: isLocal ? connection.command.join(' ') : connection.url,
+    settings: settings.map((setting) => setting.join(isLocal ? '=' : ': ')),
+  };
 }
 
 /** A long-running job of an MCP server, which one tool starts and another reports on. */

@@ -17,7 +17,11 @@ const JOB = {
   name: 'Release',
   command: 'MCP:release',
   mcp: {
-    connection: { type: 'local', command: ['sh', '-c', 'deploy'], environment: { KEY: '{env:DEPLOY_KEY}' } },
+    connection: {
+      type: 'local',
+      command: ['sh', '-c', 'deploy'],
+      environment: { KEY: '{env:DEPLOY_KEY}', NODE_OPTIONS: '-r ./a.cjs {env:A}' },
+    },
     name: 'release',
     runTool: 'run',
     statusTool: 'status',
@@ -83,7 +87,7 @@ test('a scheme shows the program of its job, runs only after the user has agreed
   const running = { workspaceId: 'a', status: 'RUNNING', schemeId: 'job', logs: [] };
   const { host } = showPage({ 'digitalEmployee:packageApp': () => success(running) });
   await screen.findByText(/sh -c deploy/);
-  screen.getByText('DEPLOY_KEY');
+  screen.getByText('KEY={env:DEPLOY_KEY} NODE_OPTIONS=-r ./a.cjs {env:A}');
   await press('开始执行');
   await screen.findAllByText('Sure?');
   expect(host.got('digitalEmployee:packageApp')).toEqual([]);

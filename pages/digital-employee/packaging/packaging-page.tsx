@@ -3,6 +3,7 @@ import { connectionTarget } from '@velmor/shared/digital-employee/project-config
 import { Select } from 'antd';
 import { FolderOpen, Package, PackageOpen, Pencil, Play, Plus, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { withVisibleMarks } from '../../shell/base/text-values.ts';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
@@ -151,11 +152,10 @@ function ConfiguredPackaging({ packaging, onAdd, onEdit }: ConfiguredPackagingPr
           {selected && (
             <dl className="mt-3 grid gap-1">
               <Fact name={t('halden.digitalEmployeeText.text167')}>
-                {selected.command}
-                {job && ` (${job.target})`}
+                {withVisibleMarks(job ? `${selected.command} (${job.target})` : selected.command)}
               </Fact>
-              {job && job.variables.length > 0 && (
-                <Fact name={t('halden.digitalEmployeeText.text199')}>{job.variables.join('、')}</Fact>
+              {job && job.settings.length > 0 && (
+                <Fact name={t('halden.digitalEmployeeText.text199')}>{withVisibleMarks(job.settings.join('\n'))}</Fact>
               )}
               <Fact name={t('halden.digitalEmployeeText.text168')}>{selected.workingDirectory || '.'}</Fact>
               <Fact name={t('halden.digitalEmployeeText.text169')}>{selected.artifactPatterns.join('、')}</Fact>
@@ -223,7 +223,7 @@ function Fact({ name, children }: { name: string; children: ReactNode }) {
   return (
     <div className="flex en:gap-1 text-row">
       <dt className="shrink-0 text-ink-3">{name}</dt>
-      <dd className="min-w-0 select-text wrap-anywhere">
+      <dd className="min-w-0 select-text whitespace-pre-line wrap-anywhere">
         <code className="text-cap">{children}</code>
       </dd>
     </div>

@@ -105,22 +105,24 @@ it('runs the program of a project only after the user has seen it, and again aft
   });
   const project = projectWith(configured('{env:HOME}'));
   const { sync } = feedbackSync();
-  const asked = (variable: string) => ({
+  const asked = (token: string) => ({
     code: NEEDS_CONSENT,
-    message: expect.stringMatching(new RegExp(`answering-mcp-server.* \\(\\$${variable}\\)$`)),
+    message: expect.stringMatching(new RegExp(`answering-mcp-server.*\\n\\(TOKEN=${token}\\)$`)),
   });
   const refusal = await sync.syncFeedbackItems('ws', project).catch((error) => error);
-  expect(refusal).toMatchObject(asked('HOME'));
+  expect(refusal).toMatchObject(asked('{env:HOME}'));
   await expect(
     sync.syncFeedbackItems('ws', project, { key: 'projectPrograms', values: { programs: 'another' } }),
-  ).rejects.toMatchObject(asked('HOME'));
+  ).rejects.toMatchObject(asked('{env:HOME}'));
   expect(server.calls()).toEqual([]);
 
   await sync.syncFeedbackItems('ws', project, refusal.reason);
   await sync.syncFeedbackItems('ws', project);
   expect(server.calls()).toHaveLength(2);
-  configure(project, configured('{env:PATH}'));
-  await expect(sync.syncFeedbackItems('ws', project, refusal.reason)).rejects.toMatchObject(asked('PATH'));
+  configure(project, configured('{env:HOME} --force'));
+  await expect(sync.syncFeedbackItems('ws', project, refusal.reason)).rejects.toMatchObject(
+    asked('{env:HOME} --force'),
+  );
   expect(server.calls()).toHaveLength(2);
 });
 

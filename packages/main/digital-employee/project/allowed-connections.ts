@@ -81,10 +81,9 @@ function programsOf({ integrations = {}, mrProvider, regressionCommand }: Projec
   const bindings = [...context, feedback, mrProvider === 'mcp' ? mergeRequest : undefined, regression];
   const programs = bindings.flatMap((binding): Program[] => {
     if (!binding) return [];
-    const { target, variables } = connectionTarget(binding.connection);
-    // With the environment variables that it reads.
-    const read = variables.map((name) => `$${name}`).join(' ');
-    return [{ identity: binding.connection, line: read ? `${target} (${read})` : target }];
+    const { target, settings } = connectionTarget(binding.connection);
+    const line = [target, ...settings.map((setting) => `(${setting})`)].join('\n');
+    return [{ identity: binding.connection, line }];
   });
   // A job of an MCP server takes its place.
   if (regression || !regressionCommand) return programs;

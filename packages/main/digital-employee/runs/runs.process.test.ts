@@ -437,7 +437,8 @@ test('a task uses what the project names only after the user has seen it, and ag
     const config = { version: 1, integrations: { context } };
     writeFileSync(join(repository.folder, '.velmor/digital-employee.json'), JSON.stringify(config));
   };
-  const question = (text: string) => expect.stringMatching(new RegExp(`sh -c echo ${text} >> .*\\(\\$HOME\\)`));
+  const question = (text: string) =>
+    expect.stringMatching(new RegExp(`sh -c echo ${text} >> .*\\n\\(TOKEN={env:HOME}\\)`));
   configure('one');
   const id = await at.create();
   const other = { key: 'projectPrograms', values: { programs: 'another' } } as const;

@@ -9,7 +9,7 @@ export const refusals: Translated<typeof zh> = {
   sharingStopNotStored:
     'Sharing is off, but this could not be saved. Free some disk space, or Velmor will share the workspace again after a restart',
   projectPrograms:
-    'Allow this project to use the following programs and services first. They come from .velmor/digital-employee.json; the environment variables that they read are in brackets:\n{{programs}}',
+    'Allow this project to use the following programs and services first. They come from .velmor/digital-employee.json, with their variables or headers in brackets, where {env:NAME} is an environment variable of yours:\n{{programs}}',
   unpushedCommits:
     'Please confirm first: the task will start from your local branch {{branch}}. Its commits that are not pushed yet ({{total}}) will be pushed to origin with the task’s branch when code is delivered. If they must stay private, cancel, and move them from {{branch}} to another branch first:\n{{commits}}',
   mcpName: 'The name may have letters, digits, underscores, dots and hyphens, and no hyphen at its beginning',

@@ -14,7 +14,7 @@ export const refusals = {
   localFileIsNoFile: '本地路径不是文件: {{path}}',
   sharingStopNotStored: '共享已关闭，但这项更改无法保存。请清理磁盘空间，否则重启 Velmor 后会再次共享',
   projectPrograms:
-    '需要您先允许该项目使用以下程序或服务。它们来自 .velmor/digital-employee.json，括号中是其读取的环境变量：\n{{programs}}',
+    '需要您先允许该项目使用以下程序或服务。它们来自 .velmor/digital-employee.json，括号中是为其设置的变量或请求头，其中 {env:名称} 处会填入您的同名环境变量：\n{{programs}}',
   unpushedCommits:
     '需要您先确认：任务将从本地分支 {{branch}} 开始，其中 {{total}} 个尚未推送的提交会在交付代码时随任务分支一起推送到 origin。如果不能公开，请取消，先将这些提交从 {{branch}} 移到其他分支：\n{{commits}}',
   mcpName: '配置验证失败: MCP 名称不合法。建议: 使用字母、数字、下划线、点或短横线，且不要以短横线开头',

@@ -201,5 +201,5 @@ export const digitalEmployeeText: Translated<typeof zh> = {
   text197: 'Outcome unknown',
   text198:
     '{{value}}\nThe job may still be running. If you run it again, the same job key is used, so that the server can continue this job.',
-  text199: 'Reads environment variables:',
+  text199: 'Variables or headers:',
 };

@@ -197,5 +197,5 @@ export const digitalEmployeeText = {
   text196: '方案在 velmor.delivery.json 中已被修改，现已更新显示，请核对后再执行。',
   text197: '结果未知',
   text198: '{{value}}。\n作业可能仍在执行。再次执行时会沿用同一个作业标识，由服务端继续原来的作业。',
-  text199: '读取环境变量：',
+  text199: '变量或请求头：',
 } as const;
