@@ -9,6 +9,7 @@ export interface MessageContent {
   input: string | null;
   buttons: string[];
   defaultButton: number;
+  cancelButton: number;
 }
 
 export type ChooserMode = 'file' | 'files' | 'folder' | 'save';

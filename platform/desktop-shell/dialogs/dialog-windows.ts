@@ -101,7 +101,8 @@ export class DialogWindows implements Dialogs {
     const area = (await parent?.bounds()) ?? this.windows.displays()[0]?.workArea;
     let pressed = { index: cancelButton, input: '' };
     if (parent?.isDestroyed() || signal?.aborted) return pressed;
-    const content: MessageContent = { type: 'message', kind, message, detail, input, buttons, defaultButton };
+    const choice = { buttons, defaultButton, cancelButton };
+    const content: MessageContent = { type: 'message', kind, message, detail, input, ...choice };
     const position = area && centredIn(area, MESSAGE_SIZE);
     const box = this.open({ ...MESSAGE_SIZE, title, position }, content, parent);
     if (parent && window) cover(parent, box);

@@ -56,6 +56,19 @@ test.each<[string, (dialog: Page) => Promise<unknown>, number]>([
   expect(await answer).toBe(index);
 });
 
+test.each([
+  [['继续', '取消'], 1],
+  [['取消', '放弃'], 0],
+])(
+  'a message box with the buttons %j and the default of the first one shows "cancel" on the left',
+  async (buttons, cancelButton) => {
+    void dialogs.showMessage({ ...QUESTION, buttons, defaultButton: 0, cancelButton });
+    const dialog = await running.nextDialog();
+    await dialog.getByText(QUESTION.message).waitFor();
+    expect((await dialog.getByRole('button').allTextContents())[0]).toBe('取消');
+  },
+);
+
 test('a message box grows with its text, shows it as plain text, and closes with its window', async () => {
   const { window } = await running.open();
   const answer = dialogs.showMessage({ ...QUESTION, detail: '<b>line</b>\n'.repeat(8), window });

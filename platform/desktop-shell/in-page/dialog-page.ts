@@ -30,24 +30,26 @@ export function start(settings: {
 }
 
 function drawMessageBox(content: MessageContent, link: HostLink): void {
-  const { kind, message, detail, input, buttons, defaultButton } = content;
+  const { kind, message, detail, input, buttons, defaultButton, cancelButton } = content;
   const field = draw('input', { className: 'field', ariaLabel: detail || message, value: input ?? '' });
-  field.addEventListener('keydown', ({ key, isComposing }) => key === 'Enter' && !isComposing && main[0]?.click());
+  field.addEventListener('keydown', ({ key, isComposing }) => key === 'Enter' && !isComposing && main?.click());
   const drawn = buttons.map((label, index) => {
     const className = index === defaultButton ? 'button main' : 'button';
     return draw('button', { className, onclick: () => link.tell('pressButton', { index, input: field.value }) }, label);
   });
-  const main = drawn.splice(defaultButton, 1);
+  const main = drawn[defaultButton];
+  // An offered action comes last. A default that cancels keeps its place.
+  if (defaultButton !== cancelButton) drawn.push(...drawn.splice(defaultButton, 1));
   const box = draw(
     'div',
     { className: 'message-box', role: 'alertdialog', ariaLabel: message },
     icon(kind),
     draw('div', { className: 'text' }, draw('h1', {}, message), detail !== '' && draw('p', {}, detail)),
     input !== null && field,
-    draw('div', { className: 'actions' }, ...drawn, ...main),
+    draw('div', { className: 'actions' }, ...drawn),
   );
   document.body.append(box);
-  if (input === null) main[0]?.focus();
+  if (input === null) main?.focus();
   else field.select();
   // Observed and not measured once: the window may not have its width yet.
   new ResizeObserver(() => link.tell('fitDialog', box.offsetHeight)).observe(box);

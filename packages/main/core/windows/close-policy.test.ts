@@ -100,9 +100,10 @@ test.for(['form', 'web page'])(
       else state.typedText = unsaved;
     };
     const reload = vi.fn();
-    const answerNext = async (button: number) => {
+    const answerNext = async (button: string) => {
       await expect.poll(() => boxes.length).toBe(1);
-      boxes.pop()?.answer(button);
+      const box = boxes.pop();
+      box?.answer(box.options.buttons.indexOf(button));
     };
     setUnsaved(true);
     for (const leave of [
@@ -112,13 +113,13 @@ test.for(['form', 'web page'])(
     ]) {
       void leave();
       void leave();
-      await answerNext(1);
+      await answerNext('取消');
     }
-    expect(await Promise.all([policy.confirmLeaving('update'), answerNext(1)])).toEqual([false, undefined]);
+    expect(await Promise.all([policy.confirmLeaving('update'), answerNext('取消')])).toEqual([false, undefined]);
     expect([state.quits, reload.mock.calls.length]).toEqual([0, 0]);
 
     window.close();
-    await answerNext(0);
+    await answerNext('放弃并继续');
     await expect.poll(() => state.quits).toBe(1);
     setUnsaved(false);
     policy.afterUnsavedInput(reload);
@@ -134,7 +135,9 @@ test('a reload asks while an agent works in a web page, which quitting asks abou
   const reload = vi.fn();
   policy.afterWorkInPages(reload);
   expect([boxes.length, reload.mock.calls.length]).toEqual([1, 0]);
-  boxes[0]?.answer(0);
+  // The window's own question about unsaved text has its buttons in the same order.
+  expect(boxes[0]?.options).toMatchObject({ buttons: ['取消', '放弃并继续'], defaultButton: 0, cancelButton: 0 });
+  boxes[0]?.answer(1);
   await expect.poll(() => reload.mock.calls.length).toBe(1);
   await policy.quitWithConfirmation();
   expect([boxes.length, state.quits]).toEqual([1, 1]);

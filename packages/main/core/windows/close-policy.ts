@@ -151,8 +151,10 @@ export class ClosePolicy {
       title: '尚未保存',
       message: '打开的表单、网页或录音里可能有尚未保存的内容',
       detail: '继续后，这些内容不会保留。',
-      buttons: ['放弃并继续', '取消'],
-      defaultButton: 1,
+      // In the order of the window's own question about unsaved text, which opens in the same place.
+      buttons: ['取消', '放弃并继续'],
+      defaultButton: 0,
+      cancelButton: 0,
       signal,
     });
   }
@@ -202,15 +204,15 @@ export class ClosePolicy {
     });
   }
 
-  /** Whether the user chooses the first of the two buttons. False also while the question is already open. */
-  private async ask(question: Question, box: Omit<MessageBoxOptions, 'cancelButton'>): Promise<boolean> {
+  /** Whether the user agrees with the button that does not cancel. False also while the question is already open. */
+  private async ask(question: Question, box: MessageBoxOptions): Promise<boolean> {
     if (this.openQuestions.has(question)) return false;
     const window = this.needs.mainWindow();
     this.openQuestions.add(question);
     try {
       // A box that belongs to a hidden window would never be seen.
       const options = { cancelButton: 1, ...(window?.isVisible() && { window }), ...box };
-      return (await this.needs.dialogs.showMessage(options)) === 0;
+      return (await this.needs.dialogs.showMessage(options)) !== options.cancelButton;
     } finally {
       this.openQuestions.delete(question);
     }
