@@ -6,6 +6,7 @@ import { createStore } from 'zustand';
 import { installPageShell } from '../../shell/host/page-shell.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { PackagingPage } from './packaging-page.tsx';
 
@@ -100,6 +101,23 @@ test('a scheme shows the program of its job, runs only after the user has agreed
   act(() => host.send('digitalEmployee:packageProgress', progress));
   await screen.findByText('Exit code 2');
   screen.getByText('compiling');
+});
+
+test('a scheme that the user has chosen stays when that of the last run becomes known later', async () => {
+  const late = lateAnswer();
+  const scheme = (id: string) => ({ id, name: id, command: `make ${id}`, artifactPatterns: ['dist/**'] });
+  const { host } = showPage({
+    'digitalEmployee:listPackageSchemes': () =>
+      success({ configured: true, schemes: [scheme('test'), scheme('release')] }),
+    'digitalEmployee:getPackageStatus': late.handler,
+    'digitalEmployee:packageApp': () => success({}),
+  });
+  stubResizeObserver();
+  fireEvent.mouseDown(await screen.findByRole('combobox', { name: '执行方案' }));
+  fireEvent.click(await screen.findByText('test', { selector: '.ant-select-item-option-content' }));
+  await act(async () => late.give(success({ workspaceId: 'a', status: 'SUCCEEDED', schemeId: 'release' })));
+  await press('开始执行');
+  expect(host.got('digitalEmployee:packageApp')).toMatchObject([{ schemeId: 'test' }]);
 });
 
 test('a scheme that was written meanwhile is kept, and a changed one is shown before it runs', async () => {

@@ -147,7 +147,8 @@ function ConfiguredPackaging({ packaging, onAdd, onEdit }: ConfiguredPackagingPr
             disabled={running}
             options={schemes.map(({ id, name }) => ({ value: id, label: name }))}
             value={selected?.id}
-            onChange={packaging.select}
+            // Also called when the user chooses the scheme that is already shown.
+            onSelect={packaging.select}
           />
           {selected && (
             <dl className="mt-3 grid gap-1">

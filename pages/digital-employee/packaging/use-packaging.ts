@@ -30,7 +30,8 @@ export function usePackaging(workspaceId: string) {
     void digitalEmployeeClient.getPackageStatus(workspaceId).then(({ code, data }) => {
       if (!shown.current || code !== 0 || !data) return;
       setStatus(data);
-      if (data.schemeId) setSelectedId(data.schemeId);
+      // The user may have chosen another one meanwhile.
+      setSelectedId((chosen) => chosen || (data.schemeId ?? ''));
     });
     return () => {
       shown.current = false;
