@@ -19,16 +19,16 @@ afterEach(cleanup);
 
 let drafts = new Drafts();
 
-type Search = ComposerProps['searchFiles'];
+type Sources = Pick<ComposerProps, 'searchFiles' | 'listMcps'>;
 
-function SelectedComposer({ onSend, searchFiles }: { onSend(): unknown; searchFiles?: Search }) {
+function SelectedComposer({ onSend, ...sources }: Sources & { onSend(): unknown }) {
   const key = useHalden(({ selectedSessionId }) => selectedSessionId ?? '');
-  const props = { drafts, onSend, searchFiles };
+  const props = { drafts, onSend, ...sources };
   return <Composer key={key} {...props} showWorkspaceSelector={false} />;
 }
 
 /** The composer of the selection, at first that of the session "ses". */
-function showComposer(onSend = async () => {}, host = {}, searchFiles?: Search) {
+function showComposer(onSend = async () => {}, host = {}, sources: Sources = {}) {
   installTestHost(host);
   drafts = new Drafts();
   const values = createStore((set) => ({
@@ -43,7 +43,7 @@ function showComposer(onSend = async () => {}, host = {}, searchFiles?: Search) 
   render(
     <KitProvider>
       <HaldenContext value={store}>
-        <SelectedComposer onSend={onSend} searchFiles={searchFiles} />
+        <SelectedComposer onSend={onSend} {...sources} />
       </HaldenContext>
     </KitProvider>,
   );
@@ -196,7 +196,7 @@ test.each([
   ['sends the prompt when no file is found', 'Ask @bob', [], [], 1],
 ])('Enter waits for the search after "@", and then %s', async (_, typed, found, named, sent) => {
   const [onSend, search] = [vi.fn(async () => {}), lateAnswer()];
-  const { chips, type, send } = showComposer(onSend, {}, search.handler as Search);
+  const { chips, type, send } = showComposer(onSend, {}, { searchFiles: search.handler as Sources['searchFiles'] });
   type(typed);
   send();
   await screen.findByText('正在查找项目文件…');
@@ -211,7 +211,7 @@ test.each([
 
 test('Enter sends an "@" inside a word at once, and any text when the search does not end', async () => {
   const onSend = vi.fn(async () => {});
-  const { text, type, send } = showComposer(onSend, {}, () => new Promise(() => {}));
+  const { text, type, send } = showComposer(onSend, {}, { searchFiles: () => new Promise(() => {}) });
   type('Install pino@9');
   send();
   await vi.waitFor(() => expect(drafts.isSending('ses')).toBe(false));
@@ -237,6 +237,31 @@ test('the next prompt waits until the one before it is sent, and the composer sa
   send();
   screen.getByText(notice);
   expect(onSend).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['accepted', null, null],
+  ['accepted', 'archive', 'archive'],
+  ['refused', null, 'ledger'],
+  ['refused', 'archive', 'archive'],
+])('after a prompt with the MCP server "ledger" was %s and meanwhile %s was picked, %s is', async (end, next, left) => {
+  const answer = lateAnswer();
+  const listMcps = async () => [{ name: 'ledger' }, { name: 'archive' }];
+  const { add, send } = showComposer(answer.handler as () => Promise<void>, {}, { listMcps });
+  const picked = () => document.querySelector<HTMLElement>('[data-capability-kind="mcp"]')?.title ?? null;
+  const pick = async (name: string) => {
+    // The menu closes when the field takes the focus, which it does a moment after it is shown.
+    await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByRole('textbox')));
+    fireEvent.click(screen.getByRole('button', { name: '添加内容或能力' }));
+    fireEvent.click(await screen.findByText(name));
+  };
+  await pick('ledger');
+  add('Sum up');
+  send();
+  expect(picked()).toBeNull();
+  if (next) await pick(next);
+  await act(async () => answer.give(end === 'accepted'));
+  expect(picked()).toBe(left);
 });
 
 test('a new task shows the permission mode of its workspace before the host has answered again', async () => {

@@ -131,6 +131,10 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const [resets, setResets] = useState(0);
   const scope = `${workspaceId}:${selectedSessionId}:${resets}`;
   const [mcp, setMcp] = useStateUntil<string>(scope);
+  /** For a refused prompt, whose text comes back too. */
+  const bringBackMcp = useStableCallback((sent: string | null, sentFrom: string) => {
+    if (sentFrom === scope) setMcp((picked) => picked ?? sent);
+  });
 
   useEffect(() => {
     if (selectedSessionId === null) drafts.noteWorkspace(workspaceId);
@@ -187,6 +191,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     endKeyNotice();
     editor.focus();
     props.onAcceptModel?.();
+    // It goes with the text. The next one may be picked before this prompt is accepted.
+    setMcp(null);
 
     if (busy) {
       onQueue?.(parts);
@@ -195,9 +201,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
       const otherWorkspace =
         showWorkspaceSelector && workspaceId !== selectedWsId ? (workspaceId ?? undefined) : undefined;
       const post = async () => (await onSend(parts, otherWorkspace)) !== false;
-      if (!(await drafts.send(selectedSessionId, post))) return;
+      if (!(await drafts.send(selectedSessionId, post))) bringBackMcp(mcp, scope);
     }
-    setMcp(null);
   }
 
   /** The button is disabled afterwards and would lose the focus, when the user wants to write what to do instead. */
