@@ -111,13 +111,22 @@ test('a refused prompt comes back, also to a user who has begun another task, an
   await waitFor(() => expect(client.sessionPromptAsync).toHaveBeenCalledOnce());
   act(() => dispatchWindowEvent('composer:clearSlashes'));
   drafts.fieldOf(null).replaceAll('Another task');
-  act(() => late.give(Promise.reject(new Error('Offline'))));
+  act(() => late.give(Promise.reject(new ApiError(503, 'unavailable', 'Offline'))));
   expect([await act(() => first), drafts.fieldOf(null).outline]).toEqual([false, 'Hello\nAnother task']);
   drafts.fieldOf(null).replaceAll('Hello');
   expect(await act(submit)).toBe(true);
   expect(client.createZarnSession).toHaveBeenCalledOnce();
   openSession('ses_new');
   expect(drafts.fieldOf(null).isEmpty).toBe(true);
+});
+
+test('a first prompt whose answer is lost is sent once more as the same message', async () => {
+  installTestHost();
+  const { client, send } = newSessionView();
+  client.sessionPromptAsync.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  expect([await send(), toasts()]).toEqual([true, []]);
+  const [first, again] = client.sessionPromptAsync.mock.calls;
+  expect(again).toEqual(first);
 });
 
 test('what is written and picked while the first prompt is being sent belongs to its session, but not for a user who has left', async () => {
@@ -166,8 +175,10 @@ test.each([
 ])('a first prompt that fails with %s says "%s", and two tries make %i session(s)', async (error, text, sessions) => {
   installTestHost();
   const { client, result, send } = newSessionView();
-  client.sessionPromptAsync.mockRejectedValueOnce(error);
-  expect([await send(), toasts(), await send()]).toEqual([false, [text], true]);
+  client.sessionPromptAsync.mockRejectedValue(error);
+  expect([await send(), toasts()]).toEqual([false, [text]]);
+  client.sessionPromptAsync.mockResolvedValue();
+  expect(await send()).toBe(true);
   expect(client.createZarnSession).toHaveBeenCalledTimes(sessions);
   expect(result.current.key).toBe('ws_1::ses_new');
 });
@@ -197,7 +208,7 @@ test('a team is summoned once its MCP servers are there, and only once when its 
   act(() => result.current.teamConnectionIssue?.onManage());
   expect([requiredTeamMcpRegistry.get('ws_1'), result.current.app.extensionSubTab]).toEqual([requiredMcps, 'mcp']);
 
-  client.sessionPromptAsync.mockRejectedValueOnce(new Error('Offline'));
+  client.sessionPromptAsync.mockRejectedValueOnce(new ApiError(500, 'failed', 'Offline'));
   expect([await send(), toasts(), await send()]).toEqual([false, ['Offline'], true]);
   const [first, second] = client.sessionPromptAsync.mock.calls;
   expect(second).toEqual(first);

@@ -2,7 +2,6 @@ import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { digitalEmployeeClient } from '../../../../digital-employee/model/digital-employee-client.ts';
 import { getAgentTeamSessionBinding } from '../../../../extensions/model/teams/team-client.ts';
-import { ApiError } from '../../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../../shell/agent-server/message-id.ts';
 import { sendRepaired } from '../../../../shell/agent-server/send-repaired.ts';
 import { messageOf } from '../../../../shell/base/error-message.ts';
@@ -115,13 +114,8 @@ export class PromptSender {
       textLengths: parts.map((part) => (part.type === 'text' ? part.text.length : 0)),
     });
     const startedAt = performance.now();
-    const send = () => client.sessionPromptAsync(workspaceId, sessionId, body, { directory });
     await sendRepaired(this.store.workspacePath, () =>
-      send().catch((error) => {
-        if (error instanceof ApiError) throw error;
-        // Perhaps only the answer was lost. The agent server takes a message once, so another request is safe.
-        return send();
-      }),
+      client.sessionPromptAsync(workspaceId, sessionId, body, { directory }),
     );
     const elapsedMs = Math.round(performance.now() - startedAt);
     log.info('[useSessionRuntime] prompt accepted', { ...logFields, messageID, elapsedMs });
