@@ -57,6 +57,19 @@ it('pushes with git, and leaves the merge request to the project’s tools', asy
   await expect(provider.sync(ITEM)).rejects.toThrow('MR MCP 缺少任务 Worktree 或分支');
 });
 
+it('leaves the closed request of an earlier run alone, and finds the item’s own', async () => {
+  const closed = { ...ANSWER, status: 'closed' };
+  const { connection } = new AnsweringMcpServer({ find: [closed] });
+  const mergeRequest = { connection, findTool: 'find', createTool: 'create' };
+  const provider = providerFor({ mrProvider: 'mcp', integrations: { mergeRequest } });
+  const first = { ...ITEM, worktreePath: testFolder() };
+  const reopened: WorkItem = { ...first, detail: { executionBranchMode: 'reuse' } };
+  expect(await provider.findByWorkItem(reopened)).toBeNull();
+  for (const item of [first, { ...reopened, mrId: '7', mrUrl: ANSWER.url }]) {
+    expect(await provider.findByWorkItem(item)).toEqual({ ...REQUEST, status: 'closed' });
+  }
+});
+
 it('refuses without a provider, and goes on once the project names one', async () => {
   expect(() => providerFor({ mrProvider: 'mcp' })).toThrow('缺少 MR MCP 配置');
   const none = providerFor({ mrProvider: 'unconfigured' });

@@ -18,7 +18,10 @@ export class McpMergeRequests implements MergeRequestProvider {
   ) {}
 
   async findByWorkItem(item: WorkItem): Promise<MergeRequestInfo | null> {
-    return validateMcpMergeRequest(await this.call(this.binding.findTool, item), item);
+    const found = validateMcpMergeRequest(await this.call(this.binding.findTool, item), item);
+    // On a branch that was taken over, it belongs to an earlier run.
+    const isEarlier = found?.status === 'closed' && !item.mrUrl && item.detail.executionBranchMode === 'reuse';
+    return isEarlier ? null : found;
   }
 
   push(item: WorkItem): Promise<void> {
