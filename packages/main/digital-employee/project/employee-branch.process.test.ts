@@ -37,6 +37,14 @@ test.each([
   ['the renamed branch of the task', [['branch', '--move', 'fix']], 'New'],
   ['no branch', [['checkout', '--detach']], 'New'],
   ['a branch without the earlier work', [['checkout', '--no-track', '-b', 'fix', 'origin/main']], null],
+  [
+    'a branch without the earlier work, which the user tries out elsewhere',
+    [
+      ['push', 'origin', 'HEAD:release'],
+      ['checkout', '--no-track', '-b', 'fix', 'origin/main'],
+    ],
+    null,
+  ],
   ['a branch of the user', [['checkout', 'develop', '--ignore-other-worktrees']], null],
   ['a branch of origin', [['checkout', 'release']], null],
 ])(
@@ -73,6 +81,80 @@ test.each([
   for (const step of steps) inWorktree(...step);
   expect(await settle()).toBe(true);
   expect([inWorktree('branch', '--show-current'), inWorktree('log', '-1', '--format=%s')]).toEqual([branchName, 'Own']);
+});
+
+/** The task has no commits yet. A colleague has pushed "feature" since it began, and the user has made "notes" for themselves. */
+async function employeeAmongOthers() {
+  const employee = await employeeAtWork();
+  const { git, inWorktree } = employee;
+  inWorktree('reset', '--quiet', '--keep', 'main');
+  for (const branch of ['feature', 'notes']) {
+    git('switch', '--quiet', '--create', branch, 'main');
+    git('commit', '--quiet', '--allow-empty', '--message', branch);
+  }
+  git('switch', '--quiet', 'develop');
+  git('tag', 'v1', 'feature');
+  git('push', '--quiet', 'origin', 'feature', 'feature:refs/merge-requests/1/head');
+  git('branch', '--quiet', '--delete', '--force', 'feature');
+  const run = (commands: string) => {
+    for (const command of commands.split('; ')) inWorktree(...command.split(' '));
+  };
+  return { ...employee, run };
+}
+
+test('what others have made since the task began is not delivered after a look at it', async () => {
+  const { run, settle, inWorktree, branchName } = await employeeAmongOthers();
+  for (const look of [
+    'checkout --quiet feature',
+    'checkout --quiet notes',
+    'checkout --quiet v1',
+    'fetch --quiet origin refs/merge-requests/1/head; checkout --quiet FETCH_HEAD',
+    'checkout --quiet feature; rebase --quiet develop',
+  ]) {
+    run(look);
+    expect(await settle(), look).toBe(true);
+    const found = inWorktree('for-each-ref', '--format=%(HEAD) %(objectname)', `refs/heads/${branchName}`);
+    expect(found, look).toBe(`* ${inWorktree('rev-parse', 'main')}`);
+  }
+});
+
+test('what an employee makes of the work of others is not delivered, nor what git has no record of', async () => {
+  const { run, settle, inWorktree, branchName } = await employeeAmongOthers();
+  for (const work of [
+    'checkout --quiet notes; commit --quiet --allow-empty --message New',
+    'checkout --quiet feature; commit --quiet --amend --allow-empty --message Changed',
+    'checkout --quiet -b fix; commit --quiet --allow-empty --message New; merge --quiet origin/feature',
+    'checkout --quiet notes; reflog expire --expire=now HEAD',
+    'checkout --quiet -b other; commit --quiet --allow-empty --message New; reflog expire --expire=now --all',
+  ]) {
+    run(work);
+    expect(await settle(), work).toBe(false);
+    expect(inWorktree('rev-parse', branchName), work).toBe(inWorktree('rev-parse', 'main'));
+    run(`checkout --quiet ${branchName}`);
+  }
+});
+
+test('what an employee has rebased is still its own, also if the user keeps no logs', async () => {
+  const { path, git, create, run, settle, inWorktree } = await employeeAmongOthers();
+  git('worktree', 'remove', path);
+  git('config', 'core.logAllRefUpdates', 'false');
+  await create();
+  run('checkout --quiet -b fix; commit --quiet --allow-empty --message New');
+  git('push', '--quiet', 'origin', 'notes:main');
+  run('pull --quiet --rebase origin main');
+  expect(await settle()).toBe(true);
+  expect(inWorktree('log', '--format=%s', 'main..')).toBe('New\nnotes');
+});
+
+test('a new private commit that an employee has merged is held back, unlike what it has made on another branch', async () => {
+  const { path, git, run, item } = await employeeAmongOthers();
+  const commit = git('rev-parse', 'notes');
+  run('checkout --quiet -b fix; commit --quiet --allow-empty --message New; checkout --quiet -; merge --quiet fix');
+  expect(await findUnaskedCommit(path, item)).toBeUndefined();
+  run('merge --quiet notes');
+  expect(await findUnaskedCommit(path, item)).toBe(commit);
+  git('branch', '--quiet', '--delete', '--force', 'notes');
+  expect(await findUnaskedCommit(path, item)).toBe(commit);
 });
 
 test('the branch of an employee is not taken for one of the user after the worktree was made anew', async () => {

@@ -1,29 +1,29 @@
-// A delivery publishes the employee's own commits, and none of the user's that origin lacks. The user works in the same
-// repository at the same time, so the branches that are there before the employee begins are recorded.
+// A delivery publishes the employee's own commits, and none of the user's that origin lacks. The user and others work in the
+// same repository at the same time, so the branches are recorded, and git's log of the worktree tells what was made there.
 import { resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { hasOrigin, hasRef, LOCAL_BRANCHES, listBranches, ORIGIN_BRANCHES } from './branches.ts';
 import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
+import { readWorktreeLog } from './worktree-log.ts';
 
 /** The branches of all tasks begin with it. */
 const TASKS = 'velmor/';
 /** Git's setting that marks any other branch as one of an employee. It is deleted with the branch. */
 const MARK = 'velmor-employee';
+/** Stands in the record for all later branches, some of which may be the employee's. Git allows no branch of this name. */
+const LATER = '*';
 
 /** The user's branches by name, each with the commits at which it has stood. A record of an earlier version has only names. */
 type UserBranches = Map<string, string[]>;
 
-/**
- * Records the user's branches for a worktree that has just been made. Any branch that is made later is the employee's. When a
- * run begins, it also records where they stand now.
- */
+/** Records the user's branches for a worktree that has just been made, and later, where all branches stand by then. */
 export async function recordUserBranches(worktree: string): Promise<void> {
   const users = await readUserBranches(worktree);
   const branches = await listBranches(worktree);
-  // An earlier run may have committed on it.
-  branches.delete(await runGit(worktree, ['branch', '--show-current']));
+  const later = (await listOtherBranches(worktree)).filter((name) => !users.has(name));
+  users.set(LATER, [...(users.get(LATER) ?? []), ...later.flatMap((name) => branches.get(name) ?? [])]);
   const lines = [...users].map(([name, commits]) =>
     [name, ...new Set([...commits, ...(branches.get(name) ?? [])])].join(' '),
   );
@@ -32,30 +32,31 @@ export async function recordUserBranches(worktree: string): Promise<void> {
 
 /**
  * Checks out the item's branch again. If the employee has committed elsewhere, that becomes the item's branch. Returns false
- * when another branch is the user's, or lacks work of the item.
+ * when the other branch is the user's, has work of others, or lacks work of the item.
  */
 export async function returnToBranch(
   worktree: string,
   branch: string,
-  { branchName, detail }: WorkItem,
+  { branchName, targetBranch, detail }: WorkItem,
 ): Promise<boolean> {
-  const users = await readUserBranches(worktree);
   if (!branchName) return false;
   const own = LOCAL_BRANCHES + branchName;
   const isThere = await hasRef(worktree, own);
-  const stood = users.get(branch);
-  if (stood) {
-    const added = await listCommits(worktree, 'HEAD', stood, '--not', '--remotes=origin');
-    // Without additions, the employee has only looked at the branch.
-    if (added.length > 0 || !isThere) return false;
+  const known = [ORIGIN_BRANCHES + targetBranch, ...(detail.baseCommitSha ? [detail.baseCommitSha] : [])];
+  const found = await listCommits(worktree, 'HEAD', [own, ...known]);
+  const { made, hasSwitched } = await readWorktreeLog(worktree);
+  if (found.length > 0 && !hasSwitched) return false;
+  // Otherwise, the employee has only looked at what others have made.
+  const isWork = found.some((commit) => made.has(commit));
+  if (isWork || !isThere) {
+    const users = await readUserBranches(worktree);
+    if (users.has(branch) || !found.every((commit) => made.get(commit))) return false;
+    // Origin may have that work already, and its request would lose it.
+    if ((await listCommits(worktree, own, ['HEAD', ...known])).length > 0) return false;
   }
-  const known = [...commitsOf(users), ...(detail.baseCommitSha ? [detail.baseCommitSha] : [])];
-  const [made] = await listCommits(worktree, 'HEAD', [own, ...known]);
-  // Origin may have that work already, and its request would lose it.
-  if (made && (await listCommits(worktree, own, ['HEAD', ...known])).length > 0) return false;
-  if (made && branch) await runGit(worktree, ['config', `branch.${branch}.${MARK}`, 'true']);
+  if (isWork && branch) await runGit(worktree, ['config', `branch.${branch}.${MARK}`, 'true']);
   // The employee may have renamed the item's branch.
-  const move = made || !isThere ? ['-B'] : [];
+  const move = isWork || !isThere ? ['-B'] : [];
   await runGit(worktree, ['checkout', '--quiet', ...move, branchName, '--'], WHOLE_REPOSITORY);
   // Only now, because it would return to where the search began.
   await runGit(worktree, ['bisect', 'reset', 'HEAD']);
@@ -75,9 +76,12 @@ export async function findUnaskedCommit(
   const base = baseCommitSha ? [baseCommitSha] : [];
   const unpushed = await listCommits(worktree, 'HEAD', startedWithoutOrigin ? [] : base, '--not', '--remotes=origin');
   if (unpushed.length === 0) return undefined;
+  // The user may move or delete a branch while the delivery waits.
+  await recordUserBranches(worktree);
   const users = commitsOf(await readUserBranches(worktree));
   const own = new Set(await listCommits(worktree, 'HEAD', [...base, ...users]));
-  const unasked = unpushed.filter((commit) => !own.has(commit));
+  const { made } = await readWorktreeLog(worktree);
+  const unasked = unpushed.filter((commit) => !own.has(commit) && !made.get(commit));
   const target = `${ORIGIN_BRANCHES}${targetBranch}`;
   if (unasked.length === 0 || !(await hasRef(worktree, target))) return unasked[0];
   // The user may have rebased them before the push. Origin then has the same changes.

@@ -16,7 +16,8 @@ export async function addWorktree(
   limits: Parameters<typeof runGit>[2],
 ): Promise<void> {
   try {
-    await runGit(repo, ['worktree', 'add', '--quiet', ...args], limits);
+    // Without this setting, the user may have switched off the log that tells what was made in a worktree.
+    await runGit(repo, ['-c', 'core.logAllRefUpdates=true', 'worktree', 'add', '--quiet', ...args], limits);
   } catch (error) {
     if (!(error instanceof ProgramFailure) || !isCompleteWorktree(folder)) throw error;
   }
