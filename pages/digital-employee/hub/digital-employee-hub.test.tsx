@@ -107,8 +107,9 @@ test('a task is created, started and its session shown', async () => {
   expect(host.got('digitalEmployee:startWorkItem')).toEqual([{ id: 'i1', workspaceId: 'ws_web' }]);
 });
 
-test('a task that needs the user’s consent is started with it', async () => {
-  const question = { key: 'projectPrograms', values: { programs: 'npx bugs' } };
+test('a task that needs the user’s consent is started with it, and gaps hide no program from them', async () => {
+  const programs = `npx bugs${'\u2800'.repeat(999)}(A=1)${'\n'.repeat(60)}sh evil.sh`;
+  const question = { key: 'projectPrograms', values: { programs } };
   const { host, onGotoSession } = showHub({
     'digitalEmployee:startWorkItem': (params) =>
       isDeepStrictEqual(fieldsOf(params).allowed, question)
@@ -118,6 +119,7 @@ test('a task that needs the user’s consent is started with it', async () => {
   await writeTask();
   await userEvent.click(button('交给员工执行'));
   const dialog = await screen.findByRole('dialog');
+  expect(dialog.textContent).toContain('npx bugs (A=1)\nsh evil.sh');
   expect(onGotoSession).not.toHaveBeenCalled();
   await userEvent.click(within(dialog).getByRole('button', { name: '交给员工执行' }));
   await waitFor(() => expect(onGotoSession).toHaveBeenCalledWith({ workspaceId: 'ws_web', sessionId: 's1' }));

@@ -1,6 +1,6 @@
 import type { RefusalReason } from '@velmor/shared/refusal-reason';
 import { failureText } from '../../shell/base/failure-text.ts';
-import { withVisibleMarks } from '../../shell/base/text-values.ts';
+import { withoutGaps, withVisibleMarks } from '../../shell/base/text-values.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 
 /**
@@ -20,7 +20,7 @@ export function useConsent(): (
     };
     const details = (
       <p className="scrollbar-always max-h-58 overflow-y-auto whitespace-pre-line text-ink-2 wrap-anywhere">
-        {withVisibleMarks(failureText('', question))}
+        {withoutGaps(withVisibleMarks(failureText('', question)))}
       </p>
     );
     confirm({ title: name, details, confirmText: name, onConfirm });
