@@ -5,6 +5,7 @@ import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { isPortOfUser } from './port-owner.mjs';
 import { chromiumFlags, root } from './set-up.mjs';
 
 const LOCAL_CLOUD = join(root, 'platform/cloud/build/velmor-cloud');
@@ -94,7 +95,9 @@ function localCloudSecrets() {
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
 }
 
+/** A cloud of another user would see this user's prompts, and could make the agent run commands. */
 async function answers() {
+  if (!isPortOfUser(Number(new URL(LOCAL_CLOUD_ORIGIN).port))) return false;
   try {
     return (await fetch(`${LOCAL_CLOUD_ORIGIN}/health`, { signal: AbortSignal.timeout(1000) })).ok;
   } catch {
