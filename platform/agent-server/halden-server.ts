@@ -72,6 +72,7 @@ async function serve(): Promise<void> {
   // Do this after the port was opened and before the first request: another server on the port might still execute
   // these runs.
   const interrupted = settleInterruptedRuns(store);
+  // The host waits for this line before it sends anything to the port.
   log.info('server', `Listening on ${settings.host}:${settings.port}`);
   if (interrupted + orphans > 0) {
     log.warn('server', `The last server ended abruptly; runs closed: ${interrupted}, programs ended: ${orphans}`);

@@ -6,7 +6,17 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 
+/** What the lines on the server's output tell besides the text for the log. */
+interface OutputEvents {
+  /** The server accepts connections on its port. */
+  onListening(): void;
+  /** Called with the path of each damaged database that the server has set aside. */
+  onSetAside(file: string): void;
+}
+
 const TAG = '[halden-server]';
+/** The server logs this once, followed by its address. */
+const LISTENING = 'Listening on ';
 
 const WINDOWS_STATUS_NAMES: Record<number, string> = {
   3221225477: 'STATUS_ACCESS_VIOLATION',
@@ -16,16 +26,13 @@ const WINDOWS_STATUS_NAMES: Record<number, string> = {
   3221226505: 'STATUS_STACK_BUFFER_OVERRUN',
 };
 
-/**
- * Copies the server's warnings and errors into the host's log. The rest stands in the server's own log file.
- * @param onSetAside Called with the path of each damaged database that the server has set aside.
- */
+/** Copies the server's warnings and errors into the host's log. The rest stands in the server's own log file. */
 export function attachLogParsers(
   { stdout, stderr }: Pick<ChildProcess, 'stdout' | 'stderr'>,
   log: Logger,
-  onSetAside: (file: string) => void,
+  events: OutputEvents,
 ): void {
-  onLine(stdout, (line) => logOutputLine(line, log, onSetAside));
+  onLine(stdout, (line) => logOutputLine(line, log, events));
   onLine(stderr, (line) => log.warn(`${TAG} ${line}`));
 }
 
@@ -43,7 +50,7 @@ function onLine(input: Readable | null, listener: (line: string) => void): void 
   });
 }
 
-function logOutputLine(line: string, log: Logger, onSetAside: (file: string) => void): void {
+function logOutputLine(line: string, log: Logger, { onListening, onSetAside }: OutputEvents): void {
   let entry: Record<string, unknown>;
   try {
     entry = fieldsOf(JSON.parse(line));
@@ -51,6 +58,7 @@ function logOutputLine(line: string, log: Logger, onSetAside: (file: string) => 
     log.info(`${TAG} ${line}`);
     return;
   }
+  if (trimmedText(entry.body).startsWith(LISTENING)) onListening();
   const severity = trimmedText(entry.severityText).toLowerCase();
   if (severity !== 'error' && severity !== 'warn') return;
   const attributes = fieldsOf(entry.attributes);

@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -15,7 +17,9 @@ process.title = process.argv[1];
 require('child_process').spawn('tail', ['-f', process.argv[1]], { detached: true, stdio: 'ignore' });
 require('http')
   .createServer((_, response) => response.end('{"ok":true,"version":"1"}'))
-  .listen(Number(process.argv[process.argv.indexOf('--port') + 1]), '127.0.0.1');`;
+  .listen(Number(process.argv[process.argv.indexOf('--port') + 1]), '127.0.0.1', () => {
+    console.log('{"severityText":"INFO","body":"Listening on 127.0.0.1"}');
+  });`;
 
 async function install(program: string) {
   const folder = mkdtempSync(join(tmpdir(), 'my 程序-'));
@@ -115,6 +119,21 @@ it('tells a taken port from other failures, also when the port is free again by 
   );
 
   await expect(supervisor.startAll(options)).rejects.toThrow(PORT_TAKEN);
+});
+
+it('sends nothing to another program that listens on the port before the server does', async () => {
+  const { supervisor, options } = await install(UNTIDY_SERVER);
+  const requests: unknown[] = [];
+  const other = createServer(({ url }, response) => {
+    requests.push(url);
+    response.end('{"ok":true,"version":"1"}');
+  });
+  await once(other.listen(options.port, '127.0.0.1'), 'listening');
+  onTestFinished(() => void other.close());
+
+  await expect(supervisor.startAll(options)).rejects.toThrow(PORT_TAKEN);
+
+  expect(requests).toEqual([]);
 });
 
 it('does not let a stop wait for a server that never gets healthy', async () => {

@@ -29,7 +29,9 @@ export interface ServerOptions {
 interface HeldServer {
   process: SidecarProcess;
   options: ServerOptions;
-  /** Fires when the process has ended or is no longer wanted. */
+  /** Resolves when the process has reported that it listens on its port. */
+  listening: Promise<void>;
+  /** Fires when the process has ended, is no longer wanted or did not become healthy in time. */
   over: AbortController;
   stopping: boolean;
   /** What the process has written to its standard error: why it could not start. */
@@ -121,7 +123,7 @@ export class Supervisor {
   }
 
   private async startServer(options: ServerOptions, calledOff: () => boolean): Promise<void> {
-    const { serverBin, workspace, port, token } = options;
+    const { serverBin, workspace, port } = options;
     if (calledOff()) throw new Error(STOPPED_EARLY);
     if (!existsSync(serverBin)) throw new Error(`halden-server binary not found: ${serverBin}`);
     prepareBinary(serverBin, this.log);
@@ -130,14 +132,16 @@ export class Supervisor {
     const server = this.hold(await spawnService('server', commandOf(options), this.log), options);
     if (calledOff()) throw new Error(STOPPED_EARLY);
     releaseService(server.process);
-    await waitUntilHealthy(`http://127.0.0.1:${port}`, token, server.over.signal);
+    await waitUntilHealthy(`http://127.0.0.1:${port}`, server.listening, server.over);
     this.log.info('[Supervisor] halden-server is healthy');
   }
 
   private hold(child: SidecarProcess, options: ServerOptions): HeldServer {
-    const server = { process: child, options, over: new AbortController(), stopping: false, complaint: '' };
+    const listening = new Promise<void>((onListening) => {
+      attachLogParsers(child, this.log, { onListening, onSetAside: (file) => this.setAsideListener(file) });
+    });
+    const server = { process: child, options, listening, over: new AbortController(), stopping: false, complaint: '' };
     this.server = server;
-    attachLogParsers(child, this.log, (file) => this.setAsideListener(file));
     child.stderr?.setEncoding('utf8').on('data', (text) => {
       if (server.complaint.length < LONGEST_COMPLAINT) server.complaint += text;
     });
