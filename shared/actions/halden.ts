@@ -6,9 +6,9 @@ import type { ListedWorkspace, PermissionMode } from './workspace.ts';
 export interface ServiceConnectionInfo {
   baseUrl: string;
   port: number;
-  /** The bearer token of every call; new with every start. */
+  /** The bearer token of every call; new with every server process. */
   token: string;
-  /** For the header "X-Halden-Host-Token" of the managing calls; new with every start. */
+  /** For the header "X-Halden-Host-Token" of the managing calls; new with every server process. */
   hostToken: string;
   /** The active workspace, or "" while none is known. */
   workspaceId: string;
@@ -197,7 +197,7 @@ export interface HaldenActions {
 }
 
 export interface HaldenMessages {
-  /** After every start and every change of the active workspace. */
+  /** After every start, every replacement of the server's process and every change of the active workspace. */
   haldenServiceUpdated: ServiceConnectionInfo;
   /**
    * The server that the pages were told of has died, or a restart has not brought it back. The host starts none by
@@ -207,8 +207,8 @@ export interface HaldenMessages {
   /** After the restart that follows a login, and when a phone has chosen another model. */
   haldenProvidersChanged: { source?: 'mobile' };
   /**
-   * The server has restarted with new keys, at the same address and with the same tokens. Or it will do so when no
-   * session is active any more, because the restart would end its run.
+   * The server has restarted with new keys. Or it will do so when no session is active any more, because the restart
+   * would end its run.
    */
   haldenEvent: { type: 'zarnRestarted' | 'zarnRestartPostponed' };
 

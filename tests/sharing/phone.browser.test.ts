@@ -103,6 +103,12 @@ test('sharing survives restarts of the relay, the agent server and the program, 
   await sharing.dialog.getByText('远程已就绪').waitFor();
   expect([await far(first.token).status(), (await sharing.scan()).token]).toEqual([200, first.token]);
 
+  const { baseUrl, token } = await agent.ensureStarted();
+  await program.request('work:saveApiKey', { provider: 'deepseek', apiKey: 'sk-new' });
+  await program.hears('haldenEvent', ({ type }) => type === 'zarnRestarted');
+  const withOldToken = await fetch(`${baseUrl}/workspaces`, { headers: { Authorization: `Bearer ${token}` } });
+  expect([withOldToken.status, await far(first.token).status()]).toEqual([401, 200]);
+
   await program.request('halden:restartEngine');
   await expect(fetch(`${first.address}/health`)).rejects.toThrow();
   const second = await sharing.scanAfter(first.token);

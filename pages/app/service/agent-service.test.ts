@@ -143,6 +143,16 @@ test('a refused start waits for the user; a lost server is asked for again', asy
   expect(state()).toMatchObject({ status: 'ready', client: { token: 'second' }, selectedWsId: 'b' });
 });
 
+test('an operation that began before a restart of the server goes on with the new tokens', async () => {
+  const { state } = await signIn();
+  const { client } = state();
+  await push('haldenServiceUpdated', { ...INFO, token: 'second' });
+  expect(state().client).toMatchObject({ token: 'second' });
+  const send = vi.spyOn(globalThis, 'fetch');
+  await client?.listWorkspaces();
+  expect(send.mock.lastCall?.[1]?.headers).toMatchObject({ Authorization: 'Bearer second' });
+});
+
 test('after a sign-out neither a late answer nor a push changes anything, and the next sign-in starts again', async () => {
   const late = lateAnswer();
   const { service, state } = await signIn({ ensureStarted: late.handler });

@@ -184,6 +184,8 @@ export class AgentService {
       connection.token === known.token &&
       connection.hostToken === known.hostToken;
     const client = same ? known.client : createAgentServerClient(connection);
+    // The next step of a dialog, or a request that is repeated after a repair, still uses the last client.
+    if (client && client.baseUrl === known.client?.baseUrl) Object.assign(known.client.tokens, client.tokens);
     this.store.setState({ ...connection, client, status: 'ready', errorMsg: '' });
   }
 

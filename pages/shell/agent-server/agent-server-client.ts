@@ -6,7 +6,7 @@ import { ServerConnection } from './server-connection.ts';
 import { serverOperations } from './server-operations.ts';
 import { sessionOperations } from './session-operations.ts';
 
-/** Every operation of the agent server's HTTP API. Immutable: a new address or token makes a new client. */
+/** Every operation of the agent server's HTTP API. A new address or token makes a new client. */
 export type AgentServerClient = Readonly<ReturnType<typeof clientOf>>;
 
 /** Null until both address and token are known. */
@@ -23,6 +23,8 @@ function clientOf(server: ServerConnection) {
   return {
     baseUrl: server.baseUrl,
     token: server.tokens.token,
+    /** Used by every request, so that an operation that began before a restart of the server can get the new ones. */
+    tokens: server.tokens,
     ...serverOperations(server),
     ...sessionOperations(server),
     ...configurationOperations(server),

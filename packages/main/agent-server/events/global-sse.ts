@@ -44,9 +44,11 @@ export class GlobalSSE extends GuardedEmitter<StreamEvents> {
   private received = 0;
   private readonly verbose = process.env.VELMOR_VERBOSE_SSE_LOGS === '1';
 
-  start({ baseUrl, token }: StreamSource): void {
+  /** @param source Read again at every connection, because a replaced server has a new token. */
+  start(source: StreamSource): void {
+    const { baseUrl, token } = source;
     if (this.source?.baseUrl === baseUrl && this.source.token === token) return;
-    this.source = { baseUrl, token };
+    this.source = source;
     this.paused = false;
     this.log.info(`[GlobalSSE] start baseUrl=${baseUrl}`);
     this.connectAfresh();

@@ -88,8 +88,8 @@ export class Supervisor {
     return this.inTurn((calledOff) => this.startServer(options, calledOff));
   }
 
-  /** Replaces the process by one with the same port and tokens. False when none runs. */
-  restartZarn(change: Pick<ServerOptions, 'zarnBin' | 'workspace' | 'env'>): Promise<boolean> {
+  /** Replaces the process by one on the same port. False when none runs. */
+  restartZarn(change: Omit<ServerOptions, 'serverBin' | 'port'>): Promise<boolean> {
     return this.inTurn(async (calledOff) => {
       const options = this.server?.options;
       if (!options) return false;

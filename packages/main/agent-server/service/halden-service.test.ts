@@ -19,7 +19,7 @@ function setUp() {
   const launcher = {
     launch: vi.fn(async () => SERVER),
     hasAgentProgram: vi.fn(() => true),
-    replace: vi.fn(async (_workspace: string, _options: object) => 2),
+    replace: vi.fn(async (_workspace: string, _options: object) => ({ token: 't2', hostToken: 'h2', pid: 2 })),
     onCrash() {},
     assertAlive() {},
     async stop() {},
@@ -89,6 +89,19 @@ it('reloads the active workspace, activates another, and replaces the process on
     ['/b', {}],
     ['/b', { envRefresh: true }],
   ]);
+});
+
+it('gives the tokens of a new process to everybody who holds the server, and to the pages', async () => {
+  const { service, pages } = setUp();
+  const info = await service.start('/a');
+  await service.activateWorkspace('ws_a');
+
+  await service.restartZarnForEnvRefresh();
+
+  expect(info).toMatchObject({ baseUrl: SERVER.baseUrl, token: 't2', hostToken: 'h2', pid: 2 });
+  expect(service.getServiceInfo()).toBe(info);
+  const [name, told] = pages.broadcastToWindows.mock.lastCall ?? [];
+  expect([name, told]).toEqual(['haldenServiceUpdated', expect.objectContaining({ token: 't2', hostToken: 'h2' })]);
 });
 
 it('repairs the configuration of a workspace that was added since the start', async () => {

@@ -35,7 +35,10 @@ type PostStartHook = (info: ServiceInfo) => unknown;
 export class HaldenService {
   private readonly bus: ServiceBus;
   private readonly connections = new WorkspaceConnections();
-  /** Set while the server runs, and already for the last steps of its start. */
+  /**
+   * Set while the server runs, and already for the last steps of its start. It is one object from start to stop, and
+   * changes in place, because others keep it.
+   */
   private info: ServiceInfo | null = null;
   private lastRequest: StartRequest | null = null;
   /** Aborted when the running or starting server is no longer wanted. */
@@ -198,7 +201,7 @@ export class HaldenService {
   }
 
   /**
-   * Replaces the process by one with the same port, tokens and active workspace. False when none runs. Never rejects.
+   * Replaces the process by one with the same port and active workspace. False when none runs. Never rejects.
    * @param path The workspace that caused it, for the log.
    */
   reloadEngineForWorkspacePath(path: string, options: ReloadOptions = {}): Promise<boolean> {
@@ -351,13 +354,15 @@ export class HaldenService {
     }
     const { signal } = this.wanted;
     try {
-      const pid = await this.launcher.replace(request.path, options, signal);
+      this.bus.emitReplacing();
+      const replaced = await this.launcher.replace(request.path, options, signal);
       signal.throwIfAborted();
-      this.info = { ...this.requireRunning(), pid };
+      const info = Object.assign(this.requireRunning(), replaced);
       this.bus.emitReplaced();
       await this.readyCondition();
       signal.throwIfAborted();
       this.launcher.assertAlive();
+      this.broadcastServiceUpdate(info);
       const reason = options.envRefresh ? 'env refresh' : 'config reload';
       this.log.info(`[HaldenService] zarn restarted for ${reason} (triggered by ${trigger})`);
       return true;
@@ -407,9 +412,9 @@ export class HaldenService {
     signal.throwIfAborted();
     const path = this.getWorkspaceDirectory(id);
     if (path) this.lastRequest = { ...this.lastRequest, path };
-    this.info = { ...this.requireRunning(), ...activeWorkspace(server, id) };
-    this.broadcastServiceUpdate(this.info);
-    return this.info;
+    const info = Object.assign(this.requireRunning(), activeWorkspace(server, id));
+    this.broadcastServiceUpdate(info);
+    return info;
   }
 
   private halt(): Promise<void> {

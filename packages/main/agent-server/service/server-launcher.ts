@@ -26,7 +26,8 @@ export interface ReloadOptions {
   envRefresh?: boolean;
 }
 
-type LaunchedServer = Pick<ServiceInfo, 'baseUrl' | 'port' | 'token' | 'hostToken' | 'pid'>;
+type ReplacedProcess = Pick<ServiceInfo, 'token' | 'hostToken' | 'pid'>;
+type LaunchedServer = ReplacedProcess & Pick<ServiceInfo, 'baseUrl' | 'port'>;
 
 export interface LauncherNeeds {
   supervisor: Supervisor;
@@ -59,7 +60,7 @@ export class ServerLauncher {
     // The previous server still uses its port.
     await supervisor.settled();
 
-    const tokens = { token: randomUUID(), hostToken: randomUUID() };
+    const tokens = newTokens();
     let port = request.port ?? (await findFreePort());
     while (!(await this.startOrRepair({ ...prepared, ...tokens, serverBin, port }, signal))) {
       if (request.port !== undefined) throw new Error(`Port ${port} is in use`);
@@ -68,15 +69,20 @@ export class ServerLauncher {
     return { ...tokens, port, baseUrl: `http://127.0.0.1:${port}`, pid: supervisor.pid };
   }
 
-  /** Starts a new process with the port and the tokens of the running one, and returns its id. */
-  async replace(workspace: string, { envRefresh }: ReloadOptions, signal: AbortSignal): Promise<number | null> {
+  /**
+   * Starts a new process on the port of the running one. It gets new tokens: while no server listens, another user's
+   * program can take the port and read the old ones.
+   */
+  async replace(workspace: string, { envRefresh }: ReloadOptions, signal: AbortSignal): Promise<ReplacedProcess> {
     const env = envRefresh ? null : this.lastEnv;
     const prepared = env
       ? { zarnBin: this.requireZarnBin(), workspace, env }
       : await this.prepare(workspace, 'failed to sync model config before env refresh');
     signal.throwIfAborted();
-    if (!(await this.needs.supervisor.restartZarn(prepared))) throw new Error('Halden service is not running');
-    return this.needs.supervisor.pid;
+    const { supervisor } = this.needs;
+    const tokens = newTokens();
+    if (!(await supervisor.restartZarn({ ...prepared, ...tokens }))) throw new Error('Halden service is not running');
+    return { ...tokens, pid: supervisor.pid };
   }
 
   /** The parameters for checking a workspace's configuration. Null without the agent program. */
@@ -150,4 +156,8 @@ export class ServerLauncher {
       throw error;
     }
   }
+}
+
+function newTokens() {
+  return { token: randomUUID(), hostToken: randomUUID() };
 }

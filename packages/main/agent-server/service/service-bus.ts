@@ -4,7 +4,9 @@ import type { Logger } from '../../core/base/host-logger.ts';
 /** Listens to starts and stops of the agent server. A returned promise is not awaited. */
 export interface LifecycleListener {
   onStart?(info: ServiceInfo): unknown;
-  /** The server's process was replaced by one with the same address and tokens. */
+  /** The server's process is about to be replaced. Until `onReplaced`, another program may answer at its address. */
+  onReplacing?(): unknown;
+  /** The new process runs at the same address. The `ServiceInfo` of `onStart` now has its tokens. */
   onReplaced?(): unknown;
   onStop?(): unknown;
 }
@@ -27,6 +29,10 @@ export class ServiceBus {
 
   emitStart(info: ServiceInfo): void {
     for (const listener of [...this.listeners]) void this.call('onStart', () => listener.onStart?.(info));
+  }
+
+  emitReplacing(): void {
+    for (const listener of [...this.listeners]) void this.call('onReplacing', () => listener.onReplacing?.());
   }
 
   emitReplaced(): void {

@@ -76,7 +76,7 @@ export class MobileProxy {
     this.needs.log.info('[MobileProxy] Stopped');
   }
 
-  /** @public Without a connection, phones get the answer that the agent server is not running. */
+  /** Without a connection, phones get the answer that the agent server is not running. */
   updateConnection(connection: MobileProxyConnection | null): void {
     this.connection = connection;
     const target = connection ? `${connection.serverBaseUrl}/w/${connection.workspaceId}` : 'none';
@@ -110,7 +110,7 @@ export class MobileProxy {
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method, url = '', headers } = request;
-    const { workspaceId, workspaceName, connection } = this;
+    const { workspaceId, workspaceName } = this;
     response.setHeader('Access-Control-Allow-Origin', '*');
     response.setHeader('Access-Control-Allow-Methods', 'GET, POST, PUT, PATCH, DELETE, OPTIONS');
     response.setHeader('Access-Control-Allow-Headers', 'Content-Type, Authorization');
@@ -120,7 +120,7 @@ export class MobileProxy {
       return;
     }
     if (url === '/health') {
-      const zarnConnected = connection !== null;
+      const zarnConnected = this.connection !== null;
       replyJson(response, 200, { ok: true, service: 'velmor-mobile-proxy', workspaceId, workspaceName, zarnConnected });
       return;
     }
@@ -128,6 +128,9 @@ export class MobileProxy {
       replyJson(response, 401, { code: 'unauthorized', message: 'Invalid mobile token' });
       return;
     }
+    if (method === 'POST' && PROMPT_ROUTE.test(url)) await this.needs.repairIfRefused(workspaceId);
+    // Read it only now: a repair replaces the agent server's process, and with it the token.
+    const { connection } = this;
     if (!connection) {
       replyJson(response, 503, { code: 'zarn_unavailable', message: 'Halden server is not connected' });
       return;
@@ -137,7 +140,6 @@ export class MobileProxy {
       await this.needs.routes.answer(request, response);
       return;
     }
-    if (method === 'POST' && PROMPT_ROUTE.test(url)) await this.needs.repairIfRefused(workspaceId);
     // The phone may have given up meanwhile.
     if (!response.destroyed) this.forwarder.forward(request, response, { connection, deviceId });
   }

@@ -96,6 +96,15 @@ test('a switch-off during a switch-on wins', async () => {
   ]);
 });
 
+test('phones stay connected while the process of the agent server is replaced', async () => {
+  const { workspaces } = sharing();
+  const { port, mobileToken } = await workspaces.enableMobileProxy('ws_a');
+  workspaces.onReplacing();
+  expect(workspaces.getMobileProxyInfo('ws_a')).toMatchObject({ port, mobileToken, zarnConnected: false });
+  workspaces.onReplaced();
+  expect(workspaces.getMobileProxyInfo('ws_a')).toMatchObject({ port, mobileToken, zarnConnected: true });
+});
+
 test('what cannot be stored is not shared, and stays so until the user shares it again', async () => {
   const { workspaces, open, settings, refuseToStore } = sharing();
   const share = async (id: string) => {

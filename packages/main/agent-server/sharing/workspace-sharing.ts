@@ -7,8 +7,10 @@ import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { AppSettings } from '../../core/storage/app-settings.ts';
 import type { GlobalSSE } from '../events/global-sse.ts';
 import type { HaldenService } from '../service/halden-service.ts';
+import type { ServerAccess } from '../service/server-request.ts';
 import type { LifecycleListener } from '../service/service-bus.ts';
-import { listWorkspaces } from '../service/workspace-connections.ts';
+import { listWorkspaces, type WorkspaceBasics } from '../service/workspace-connections.ts';
+import type { MobileProxyConnection } from './agent-forwarder.ts';
 import { MobileProxy, type MobileProxyNeeds } from './mobile-proxy.ts';
 import type { RemoteAccessManager } from './remote-access-manager.ts';
 import { SharingSupervisor } from './sharing-supervisor.ts';
@@ -51,6 +53,18 @@ export class WorkspaceSharing implements LifecycleListener {
 
   onStart(): void {
     this.supervisor.start();
+  }
+
+  /** Phones stay connected. Until the new process runs, they get the answer that the agent server is not running. */
+  onReplacing(): void {
+    for (const proxy of this.proxies.values()) proxy.updateConnection(null);
+  }
+
+  onReplaced(): void {
+    const server = this.requireServer();
+    for (const workspace of this.needs.service.listWorkspaceBasics()) {
+      this.proxies.get(workspace.id)?.updateConnection(connectionTo(server, workspace));
+    }
   }
 
   onStop(): Promise<void> {
@@ -251,12 +265,11 @@ export class WorkspaceSharing implements LifecycleListener {
     const workspace = find();
     if (!workspace) throw new Error(`Workspace "${workspaceId}" not found or Zarn info unavailable.`);
 
-    const { baseUrl: serverBaseUrl, token: clientToken } = server;
-    const connection = { serverBaseUrl, clientToken, workspaceId, directory: workspace.directory };
+    const connection = connectionTo(server, workspace);
     const proxy = new MobileProxy(workspaceId, proxyNeeds);
     await proxy.start({ connection, workspaceName: workspace.name });
     const info = proxy.getInfo();
-    const hasStopped = service.getServiceInfo()?.token !== clientToken;
+    const hasStopped = service.getServiceInfo()?.token !== connection.clientToken;
     if (!info || hasStopped || !currentPhone()) {
       // The server has stopped meanwhile, or the session has ended, and the sharing with it.
       proxy.stop();
@@ -322,4 +335,8 @@ export class WorkspaceSharing implements LifecycleListener {
     turn.then(forget, forget);
     return turn;
   }
+}
+
+function connectionTo({ baseUrl, token }: ServerAccess, { id, directory }: WorkspaceBasics): MobileProxyConnection {
+  return { serverBaseUrl: baseUrl, clientToken: token, workspaceId: id, directory };
 }

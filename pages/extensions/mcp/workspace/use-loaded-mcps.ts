@@ -25,7 +25,7 @@ export function useLoadedMcps(wanted = true) {
     const [{ items = [] }, names] = await Promise.all([
       listServers().catch(async (error) => {
         if (!isServerUnavailable(error)) throw error;
-        // The server restarts after a repair, possibly with the same address and tokens.
+        // The server restarts after a repair. Wait for it, so that no error is shown meanwhile.
         await ensureHaldenStarted();
         return listServers();
       }),
