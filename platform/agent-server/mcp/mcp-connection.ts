@@ -84,8 +84,13 @@ export class McpConnection {
   }
 
   /** @throws StaleConnection, an error with the server's own message, or the signal's reason */
-  async call(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult> {
-    const request = { method: 'tools/call', params: { name, arguments: input } } as const;
+  async call(
+    name: string,
+    input: Record<string, unknown>,
+    signal: AbortSignal,
+    messageID?: string,
+  ): Promise<McpResult> {
+    const request = { method: 'tools/call', params: { name, arguments: input, _meta: { messageID } } } as const;
     this.runningCalls += 1;
     try {
       const result = await unlessAborted(signal, (own) =>

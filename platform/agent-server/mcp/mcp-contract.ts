@@ -43,8 +43,18 @@ export interface McpServers {
    */
   tools(folder: WorkFolder, signal: AbortSignal, isPatient?: boolean): Promise<McpTool[]>;
 
-  /** Rejects with the server's own message when the call fails, and with the signal's reason when it is aborted. */
-  call(folder: WorkFolder, tool: McpTool, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult>;
+  /**
+   * Rejects with the server's own message when the call fails, and with the signal's reason when it is aborted.
+   * @param messageID The model's message that contains the call. The server is told, because the model has decided on all
+   *   calls of a message before it got the result of any.
+   */
+  call(
+    folder: WorkFolder,
+    tool: McpTool,
+    input: Record<string, unknown>,
+    signal: AbortSignal,
+    messageID?: string,
+  ): Promise<McpResult>;
 
   /**
    * How every configured entry stands in this folder. Asking counts as use: the pages offer only connected servers, so

@@ -97,10 +97,11 @@ class ServersOfAllFolders implements McpServers {
     tool: McpTool,
     input: Record<string, unknown>,
     signal: AbortSignal,
+    messageID?: string,
   ): Promise<McpResult> {
     const attempt = async () => {
       const connection = await unlessAborted(signal, () => this.connected(folder, tool.server));
-      return connection.call(tool.name, input, signal).finally(() => this.afterCall(folder));
+      return connection.call(tool.name, input, signal, messageID).finally(() => this.afterCall(folder));
     };
     return attempt().catch((error) => (error instanceof StaleConnection ? attempt() : Promise.reject(error)));
   }

@@ -18,8 +18,8 @@ if (words.includes('stubborn')) {
 const entry = (text) => /** @type {const} */ ({ type: 'text', text });
 
 const server = new McpServer({ name: 'test', version: '1' });
-server.registerTool('look', {}, () => ({
-  content: [entry(JSON.stringify({ folder: process.cwd(), words, environment: process.env }))],
+server.registerTool('look', {}, ({ _meta }) => ({
+  content: [entry(JSON.stringify({ folder: process.cwd(), words, environment: process.env, ..._meta }))],
 }));
 if (words.includes('annotated')) {
   const annotations = { readOnlyHint: true };

@@ -21,7 +21,7 @@ export function mcpTool(tool: McpTool): Tool {
     async run(input, scope, call) {
       await permitTool(scope, tool.id, detailOfCall(scope, tool, input), judgedLike);
       const { text, isError, images } = await reportingFileChanges(scope, call, () =>
-        scope.mcp.call(scope.folder, tool, input, scope.signal),
+        scope.mcp.call(scope.folder, tool, input, scope.signal, call.messageID),
       );
       noteOutline(scope, tool, text);
       if (isError) throw new Error(text || 'The tool reported an error without a text');

@@ -198,6 +198,17 @@ test('the office set-up asks the host, and the tools that it connects are there 
   ]);
 });
 
+test('an MCP server is told which calls the model has made in one message', async () => {
+  const agent = await startAgent({ configuration: { mcp: { own: localEntry('/dev/null') } } });
+  const look = { call: 'own_look' };
+  const messages = async () =>
+    (await agent.results(look, look)).map((result) => /"messageID":"(\w+)"/.exec(result)?.[1]);
+  const [first, second] = await messages();
+  expect(first).toMatch(/^msg_/);
+  expect(second).toBe(first);
+  expect(await messages()).not.toContain(first);
+});
+
 test('a scheduled run also gets the tools of an MCP server that starts too slowly for a user who waits', async () => {
   const scheduled = await startAgent({ session: { source: 'cron' } });
   const { server, provider } = scheduled;
