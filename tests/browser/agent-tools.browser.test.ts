@@ -111,25 +111,12 @@ test('the agent fills in a form, and its clicks, keys and scrolling work in a pa
 });
 
 test('a page that leads to another site during a click or a text gets nothing pressed there', async () => {
-  let showBank = () => {};
   const { site, tools } = await userWithBrowserTools({
-    // The page is busy until the other site is shown, so that the press always comes too late for it.
     '/offer': `<button onmouseover="leave()">Continue</button><input aria-label="Word" oninput="leave()"><script>
       function leave() {
         location = location.origin.replace('127.0.0.1', 'localhost') + '/bank';
-        const request = new XMLHttpRequest();
-        request.open('GET', '/when-shown', false);
-        request.send();
       }</script>`,
-    '/when-shown': (_, response) => {
-      showBank = () => response.end();
-    },
-    '/bank': `<form action="/paid"><input autofocus><button style="position: fixed; inset: 0">Confirm</button></form>
-      <script>fetch('/shown')</script>`,
-    '/shown': (_, response) => {
-      showBank();
-      response.end();
-    },
+    '/bank': '<form action="/paid"><input autofocus><button style="position: fixed; inset: 0">Confirm</button></form>',
     '/paid': 'Paid',
   });
   const page = await tools.open(`${site.origin}/offer`);
@@ -143,6 +130,54 @@ test('a page that leads to another site during a click or a text gets nothing pr
     await page.waitFor('Confirm');
   }
   expect(site.requests.join()).not.toContain('/paid');
+});
+
+test('a key reaches only a site that the agent knew when it called', async () => {
+  const { site, tools } = await userWithBrowserTools({
+    '/quiz': `<input aria-label="Word" oninput="location = '/away'">`,
+    '/stuck': `<script>
+      setTimeout(() => {
+        for (const end = Date.now() + 1000; Date.now() < end; );
+        location = '/away';
+      });</script>`,
+    '/away': ({ headers }, response) => {
+      response.writeHead(302, { Location: `http://${headers.host?.replace('127.0.0.1', 'localhost')}/wiki` }).end();
+    },
+    '/wiki': '<form action="/deleted"><input autofocus><button>Delete page</button></form>',
+    '/search': '<form><input name="word" value="tea" autofocus></form>',
+  });
+  const page = await tools.open(`${site.origin}/away`);
+  const go = (path: string) => page.call('navigate', { url: site.origin + path });
+  const enter = () => page.call('press_key', { key: 'Enter' });
+  await expect(enter()).rejects.toThrow(/^STALE_REF/);
+  await go('/stuck');
+  await expect(page.call('wait_for', { text: 'Right', timeoutMs: 250 })).rejects.toThrow('TIMEOUT');
+  await expect(enter()).rejects.toThrow(/^STALE_REF/);
+  const answerQuiz = async () => {
+    await go('/quiz');
+    await page.waitFor('Word');
+    return page.type('textbox "Word"', 'tea', { clear: false });
+  };
+  await answerQuiz();
+  await expect(page.call('wait_for', { text: 'Right', timeoutMs: 1000 })).rejects.toThrow('TIMEOUT');
+  await expect(enter()).rejects.toThrow(/^STALE_REF/);
+  await answerQuiz();
+  const [, pressed] = await Promise.allSettled([page.waitFor('Delete page'), enter()]);
+  expect(String(pressed.status === 'rejected' && pressed.reason)).toContain('STALE_REF');
+  // The agent server makes the calls of one message one after the other.
+  await answerQuiz();
+  const messageID = 'msg_1';
+  await page.call('wait_for', { text: 'Delete page', messageID });
+  await expect(page.call('press_key', { key: 'Enter', messageID })).rejects.toThrow(/^STALE_REF/);
+  expect(site.requests.join()).not.toContain('/deleted');
+
+  // Where the agent itself has gone, it needs no new look after each step. Elsewhere, a picture is one.
+  await go('/search');
+  for (const step of [enter, () => page.call('reload'), enter]) await step();
+  await go('/away');
+  await page.call('screenshot');
+  await enter();
+  await until('the answer', () => site.requests.join().includes('/deleted'));
 });
 
 test('the tab stays usable after dialogs, downloads, pop-ups and failures, which appear in the records', async () => {

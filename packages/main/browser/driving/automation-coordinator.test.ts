@@ -1,5 +1,6 @@
+import { fieldsOf } from '@velmor/shared/is-record';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { testView } from '../testing/test-view.ts';
+import { frameTree, testView } from '../testing/test-view.ts';
 import { BrowserAutomationCoordinator } from './automation-coordinator.ts';
 import { toBrowserErrorPayload } from './automation-errors.ts';
 import type { BrowserPageSession } from './page-session.ts';
@@ -125,39 +126,52 @@ test.each(['Runtime.enable', 'Input.dispatchKeyEvent'])(
   'a hanging %s fails after 7000 ms and detaches; the next operation attaches anew',
   async (hanging) => {
     const { page, run } = heldTab();
-    const press = () => run((session, signal) => session.pressKey('Enter', signal));
-    page.debugger.sendCommand.mockImplementation(async (method) => (method === hanging ? never() : {}));
+    const press = () => run((session, signal) => session.pressKey('Enter', 'about:', signal));
+    page.debugger.sendCommand.mockImplementation(async (method) => (method === hanging ? never() : frameTree()));
     const pressed = press();
     await vi.advanceTimersByTimeAsync(7000);
     expect(await pressed).toMatchObject({ code: 'TIMEOUT', message: `${hanging} timed out after 7000ms` });
     expect(page.debugger.isAttached()).toBe(false);
 
-    page.debugger.sendCommand.mockResolvedValue({});
+    page.debugger.sendCommand.mockResolvedValue(frameTree());
     expect([await press(), page.debugger.isAttached()]).toEqual([undefined, true]);
   },
 );
 
-test('a navigation ends the references, but its late report spares those of the new document', async () => {
+test('a reference belongs to the document of its snapshot, and so do the keys that its field gets', async () => {
   const { page, run } = heldTab();
-  page.debugger.sendCommand.mockResolvedValue({
-    nodes: [{ nodeId: '1', role: { value: 'button' }, backendDOMNodeId: 1 }],
-    documents: [],
-    strings: [],
+  let shown = 'first';
+  const field = { object: { objectId: '1' }, result: { value: 'keys' } };
+  const nodes = [{ nodeId: '1', role: { value: 'spinbutton' }, backendDOMNodeId: 1 }];
+  const pressed: unknown[] = [];
+  page.debugger.sendCommand.mockImplementation(async (_, params) => {
+    const { type, key } = fieldsOf(params);
+    if (type === 'keyDown') pressed.push(key);
+    if (key === '2') shown = 'second';
+    return { nodes, documents: [], strings: [], ...field, ...frameTree(shown) };
   });
-  const referenceAfter = async (before: () => void, after: () => void) => {
-    before();
+  const take = async () => {
     const { text } = (await run((session, signal) => session.snapshot(signal))) as { text: string };
-    after();
-    const failure = await run((session, signal) => session.hover(/e_\w+/.exec(text)?.[0] ?? '', signal));
-    return JSON.stringify(failure).includes('is stale or unknown') ? 'stale' : 'valid';
+    return /e_\w+/.exec(text)?.[0] ?? '';
   };
-  const nothing = () => {};
-  const commit = () => page.tell('message', { method: 'Runtime.executionContextsCleared' });
-  const report = () => page.tell('did-navigate');
-  expect(await referenceAfter(nothing, report)).toBe('stale');
-  expect(await referenceAfter(commit, report)).toBe('valid');
-  expect(await referenceAfter(nothing, () => page.tell('did-navigate-in-page'))).toBe('stale');
-  expect(await referenceAfter(nothing, commit)).toBe('stale');
+  const type = (ref: string, text: string) => run((session, signal) => session.type(ref, text, true, false, signal));
+  const stale = { code: 'STALE_REF', message: expect.stringContaining('is stale or unknown') };
+
+  const ref = await take();
+  // The view may report its document only after the snapshot.
+  page.tell('did-navigate');
+  expect(await type(ref, '123')).toMatchObject(stale);
+  expect(await type(ref, '4')).toMatchObject(stale);
+  expect(pressed).toEqual(['1', '2']);
+  const newer = await take();
+  page.tell('did-navigate-in-page');
+  expect(await type(newer, '5')).toMatchObject(stale);
+
+  // The session ends, as after a time-out. In the next one, no other element may have the same reference.
+  page.tell('destroyed');
+  await take();
+  expect(await type(ref, '6')).toMatchObject(stale);
+  expect(pressed).toHaveLength(2);
 });
 
 test('the records keep the latest entries, cut to their limit', async () => {

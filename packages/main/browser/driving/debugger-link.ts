@@ -5,13 +5,20 @@ import { abortedError, BrowserAutomationError } from './automation-errors.ts';
 const COMMAND_TIMEOUT_MS = 7000;
 const NETWORK_BUFFERS = { maxTotalBufferSize: 1_000_000, maxResourceBufferSize: 250_000, maxPostDataSize: 64_000 };
 
+interface FrameTree {
+  frameTree: { frame: { loaderId: string; url: string } };
+}
+
+interface ShownDocument {
+  id: string;
+  url: string;
+}
+
 /**
  * A page session's use of the page's debugger. It attaches with the first command, and closes for good when a command
  * hangs or is aborted, because the command's late effect or answer must not meet the next operation.
  */
 export class DebuggerLink {
-  /** Grows with each new document, before the answer to any command that the new document has received. */
-  documentCount = 0;
   private state: 'new' | 'attached' | 'closed' = 'new';
   private attaching: Promise<void> | null = null;
   private readonly subscriptions: Unsubscribe[];
@@ -23,9 +30,6 @@ export class DebuggerLink {
     this.subscriptions = [
       page.on('destroyed', () => this.close(false)),
       page.debugger.on('detached', () => this.close(false)),
-      page.debugger.on('message', ({ method }) => {
-        if (method === 'Runtime.executionContextsCleared') this.documentCount += 1;
-      }),
     ];
   }
 
@@ -48,6 +52,12 @@ export class DebuggerLink {
       if (error instanceof BrowserAutomationError && error.code === 'TIMEOUT') this.close(true);
       throw error;
     }
+  }
+
+  /** Names the shown document. While another one is on its way, only that one answers. */
+  async document(signal: AbortSignal, timeoutMs?: number): Promise<ShownDocument> {
+    const { frameTree } = await this.send<FrameTree>('Page.getFrameTree', {}, signal, timeoutMs);
+    return { id: frameTree.frame.loaderId, url: frameTree.frame.url };
   }
 
   async attach(signal: AbortSignal, timeoutMs = COMMAND_TIMEOUT_MS): Promise<void> {

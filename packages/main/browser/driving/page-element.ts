@@ -15,29 +15,30 @@ const MAX_MOUSE_MOVES = 5;
 const OUTSIDE: Point = { x: -1, y: -1 };
 
 /** How the engine says that an element has left the document, and that it is not drawn. */
-const ELEMENT_GONE = /detached from document|No node (found|with given id)|does not belong to the document/i;
+const ELEMENT_GONE =
+  /detached from document|No node (found|with given id)|does not belong to the document|find context/i;
 const ELEMENT_HIDDEN = /does not have a layout object|Could not compute/i;
 
 /** A referenced element, for the time of one operation. */
 export class PageElement {
-  private objectId: string | undefined;
-  private readonly document: number;
+  private objectId: Promise<string> | undefined;
 
   constructor(
     private readonly link: DebuggerLink,
     private readonly ref: string,
     private readonly backendNodeId: number,
+    private readonly documentId: string,
     private readonly signal: AbortSignal,
-  ) {
-    this.document = link.documentCount;
-  }
+  ) {}
 
   /**
-   * Call this before the operation presses anything. Moving the mouse or typing may have led to another site, which would
-   * get the press.
+   * Call this before each press and each text. What the operation has done before may have led to another site, which
+   * would get them.
    */
-  assertSameDocument(): void {
-    if (this.link.documentCount !== this.document) throw this.stale('has gone: another document has replaced its page');
+  async assertSameDocument(): Promise<void> {
+    const { id } = await this.link.document(this.signal);
+    if (id === this.documentId) return;
+    throw staleReference(`Element reference ${this.ref} is stale or unknown: another document has replaced its page`);
   }
 
   /**
@@ -108,8 +109,8 @@ export class PageElement {
 
   /** Scrolls the element into view and gives the point of the viewport at which the mouse reaches it. */
   private async centre(): Promise<Point> {
-    await this.ask('DOM.scrollIntoViewIfNeeded');
-    let aim = await this.aim();
+    // The engine does both in this order.
+    let [, aim] = await Promise.all([this.ask('DOM.scrollIntoViewIfNeeded'), this.aim()]);
     // An element under a fixed bar, or one that is only partly in view, counts as in view.
     if (aim.obstacle) {
       await this.call(aimScript, 'scrollToMiddle');
@@ -132,26 +133,34 @@ export class PageElement {
   /** Calls a function of a file in "page-scripts" with the element. Gives undefined when it fails in the page. */
   private async call<Result>(script: string, name: string, ...values: unknown[]): Promise<Result | undefined> {
     const functionDeclaration = `function (...values) { ${script}\nreturn pageScript.${name}(this, ...values); }`;
-    this.objectId ??= (await this.ask<{ object?: { objectId?: string } }>('DOM.resolveNode')).object?.objectId;
-    const { objectId } = this;
-    if (!objectId) throw this.stale('is no longer available');
-    const call = { objectId, functionDeclaration, arguments: values.map((value) => ({ value })), returnByValue: true };
-    const answer = await this.link.send<{ result: { value?: Result }; exceptionDetails?: object }>(
+    const call = { functionDeclaration, arguments: values.map((value) => ({ value })), returnByValue: true };
+    const answer = await this.ask<{ result: { value?: Result }; exceptionDetails?: object }>(
       'Runtime.callFunctionOn',
       call,
-      this.signal,
     );
     return answer.exceptionDetails ? undefined : answer.result.value;
   }
 
   private async ask<Result>(method: string, params = {}): Promise<Result> {
     try {
-      return await this.link.send<Result>(method, { backendNodeId: this.backendNodeId, ...params }, this.signal);
+      this.objectId ??= this.resolve();
+      return await this.link.send<Result>(method, { objectId: await this.objectId, ...params }, this.signal);
     } catch (error) {
       if (ELEMENT_GONE.test(messageOf(error))) throw this.stale('is no longer available');
       if (ELEMENT_HIDDEN.test(messageOf(error))) throw this.stale('has no visible box');
       throw error;
     }
+  }
+
+  /** Gives the element as an object, which ends with its document. An element of another one can have the same number. */
+  private async resolve(): Promise<string> {
+    const { backendNodeId } = this;
+    const [{ object }] = await Promise.all([
+      this.link.send<{ object?: { objectId: string } }>('DOM.resolveNode', { backendNodeId }, this.signal),
+      this.assertSameDocument(),
+    ]);
+    if (!object) throw this.stale('is no longer available');
+    return object.objectId;
   }
 
   private stale(reason: string): BrowserAutomationError {

@@ -1,3 +1,5 @@
+import { invalidRequest } from './automation-errors.ts';
+
 /** The keys that the agent can press, with their key codes. */
 const KEY_CODES = new Map([
   ['Enter', 13],
@@ -26,10 +28,10 @@ export const KEY_NAMES = [...KEY_CODES.keys()];
 
 export type KeyEvent = Record<string, unknown>;
 
-/** The protocol's events for one press of a named key; null for an unknown name. */
-export function keyEventsOf(name: string): KeyEvent[] | null {
+/** The protocol's events for one press of a named key. */
+export function keyEventsOf(name: string): KeyEvent[] {
   const keyCode = KEY_CODES.get(name);
-  if (keyCode === undefined) return null;
+  if (keyCode === undefined) throw invalidRequest(`Unsupported key: ${name}`);
   const key = name === 'Space' ? ' ' : name;
   return pressOf(
     { key, code: name, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode },

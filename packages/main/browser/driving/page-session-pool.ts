@@ -10,7 +10,7 @@ export class BrowserPageSessionPool {
     const known = this.sessions.get(tabKey);
     if (known?.isFor(page)) return known;
     known?.invalidate();
-    const session = new BrowserPageSession(page);
+    const session = new BrowserPageSession(page, known?.snapshotVersion);
     this.sessions.set(tabKey, session);
     return session;
   }

@@ -20,33 +20,53 @@ export type ScreenshotFormat = 'png' | 'jpeg';
 
 /** Reads and drives one tab's page through its debugger. The scheduler gives it one operation at a time. */
 export class BrowserPageSession {
+  /** The site that the agent knows: it has got its outline or picture last, or has gone to its address itself. */
+  knownSite: string | null = null;
+  /** The site of the latest outline or picture, which the agent gets only when the operation succeeds. */
+  seenSite: string | null = null;
+  /** What the agent knew when it decided on the latest calls. */
+  private decision: { messageId: unknown; site: string | null } = { messageId: undefined, site: null };
   private readonly link: DebuggerLink;
   private readonly records = new PageRecords();
-  private snapshotVersion = 0;
   private references = new Map<string, ElementReference>();
+  /** The document of the references. */
+  private documentId = '';
   /** Where the agent has put the mouse on purpose. */
   private hovered: Point | null = null;
 
-  constructor(private readonly page: PageView) {
-    // The debugger reports a new document in order with its answers. The view's event may come after its snapshot.
-    let isNavigationHandled = false;
+  /** @param snapshotVersion That of the tab's last session, whose references must not stand for other elements now. */
+  constructor(
+    private readonly page: PageView,
+    public snapshotVersion = 0,
+  ) {
     const subscriptions = [
+      // The references of another document need no event: they are compared with the shown one at each use.
       page.on('did-navigate', () => {
-        if (!isNavigationHandled) this.invalidateReferences();
-        isNavigationHandled = false;
+        this.hovered = null;
       }),
       page.on('did-navigate-in-page', () => this.invalidateReferences()),
-      page.debugger.on('message', ({ method, params }) => {
-        this.records.add(method, params);
-        if (method !== 'Runtime.executionContextsCleared') return;
-        isNavigationHandled = true;
-        this.invalidateReferences();
-      }),
+      page.debugger.on('message', ({ method, params }) => this.records.add(method, params)),
     ];
     this.link = new DebuggerLink(page, () => {
       this.references.clear();
       for (const unsubscribe of subscriptions) unsubscribe();
     });
+  }
+
+  /**
+   * Gives the site that the agent knew when it decided on a call that has just come. The calls of one message come one
+   * after the other, but the model gets their results only after the last.
+   */
+  siteKnownIn(messageId: unknown): string | null {
+    if (messageId === undefined || messageId !== this.decision.messageId)
+      this.decision = { messageId, site: this.knownSite };
+    return this.decision.site;
+  }
+
+  /** Call this when the agent itself has gone to an address. Where that has led on does not count. */
+  noteAddress(address: string): void {
+    this.knownSite = siteOf(address);
+    this.decision.site = this.knownSite;
   }
 
   isFor(page: PageView): boolean {
@@ -98,20 +118,23 @@ export class BrowserPageSession {
     const field = this.elementOf(ref, signal);
     const way = await field.focusAndSelect(clear);
     if (way === 'keys') {
-      for (const key of text) await this.sendKeyEvents(pressOf({ key }, key), signal);
+      for (const key of text) await this.pressIn(field, pressOf({ key }, key), signal);
     } else if (way === 'value') {
       await field.setDate(text);
     } else if (way === 'editor') {
       await this.typeInEditor(field, text, clear, signal);
     } else {
-      await this.link.send('Input.insertText', { text }, signal);
+      await this.insertIn(field, text, signal);
     }
-    if (submit) await this.pressIn(field, 'Enter', signal);
+    if (submit) await this.pressIn(field, keyEventsOf('Enter'), signal);
   }
 
-  async pressKey(key: string, signal: AbortSignal): Promise<void> {
+  /** @param knownSite What the agent knew when it decided on the key. The page may have led to another site since, which gets no key. */
+  async pressKey(key: string, knownSite: string | null, signal: AbortSignal): Promise<void> {
     const events = keyEventsOf(key);
-    if (!events) throw invalidRequest(`Unsupported key: ${key}`);
+    const site = siteOf((await this.link.document(signal)).url);
+    if (site !== knownSite)
+      throw staleReference(`${key} was not pressed: first look at the page of ${site} that the tab shows now`);
     await this.sendKeyEvents(events, signal);
   }
 
@@ -140,7 +163,7 @@ export class BrowserPageSession {
     if (field === null) {
       throw invalidRequest(`Element ${ref} is no file field, and no file chooser opened when it was pressed`);
     }
-    await new PageElement(this.link, ref, field, signal).setFiles(files);
+    await new PageElement(this.link, ref, field, this.documentId, signal).setFiles(files);
   }
 
   readConsole(clear: boolean, signal: AbortSignal): Promise<{ entries: ConsoleEntry[] }> {
@@ -152,6 +175,8 @@ export class BrowserPageSession {
   }
 
   async captureScreenshot(format: ScreenshotFormat, quality: number, signal: AbortSignal): Promise<Buffer> {
+    // The engine would not name the document before a slow server has sent the next one, but it takes the picture at once.
+    this.seenSite = siteOf(this.page.url);
     for (const captureBeyondViewport of [false, true]) {
       const params = { format, captureBeyondViewport, ...(format === 'jpeg' && { quality }) };
       const { data } = await this.link.send<{ data?: string }>('Page.captureScreenshot', params, signal);
@@ -164,9 +189,14 @@ export class BrowserPageSession {
 
   private async outline(signal: AbortSignal, { fromLine = 1, timeoutMs = undefined as number | undefined }) {
     const styles = { computedStyles: DRAWN_STYLES };
-    const drawn = await this.link.send<DrawnPage>('DOMSnapshot.captureSnapshot', styles, signal, timeoutMs);
-    // The last one, since the references are those of the document that answers it.
+    // Named first: when another document comes in between, the references fail instead of meeting its elements.
+    const [document, drawn] = await Promise.all([
+      this.link.document(signal, timeoutMs),
+      this.link.send<DrawnPage>('DOMSnapshot.captureSnapshot', styles, signal, timeoutMs),
+    ]);
     const { nodes } = await this.link.send<{ nodes: AxNode[] }>('Accessibility.getFullAXTree', {}, signal, timeoutMs);
+    this.documentId = document.id;
+    this.seenSite = siteOf(document.url);
     this.snapshotVersion += 1;
     const outline = outlineOf(nodes, this.snapshotVersion, fromLine, drawnElementsOf(drawn));
     this.references = outline.references;
@@ -187,17 +217,22 @@ export class BrowserPageSession {
   private async typeInEditor(field: PageElement, text: string, clear: boolean, signal: AbortSignal): Promise<void> {
     await raceWithAbort(sleep(EDITOR_FOCUS_MS), signal, () => abortedError('Typing'));
     if (clear) {
-      await this.sendKeyEvents(SELECT_ALL, signal);
+      await this.pressIn(field, SELECT_ALL, signal);
       // Some editors read a new selection only when a key changes the text. They would paste beside the old text.
       const isEmptiedFirst = text === '' || (text.includes('\n') && (await field.hasSelectedText()));
-      if (isEmptiedFirst) await this.pressIn(field, 'Delete', signal);
+      if (isEmptiedFirst) await this.pressIn(field, keyEventsOf('Delete'), signal);
     }
-    if (text !== '' && !(await field.paste(text))) await this.link.send('Input.insertText', { text }, signal);
+    if (text !== '' && !(await field.paste(text))) await this.insertIn(field, text, signal);
   }
 
-  private async pressIn(field: PageElement, key: string, signal: AbortSignal): Promise<void> {
-    field.assertSameDocument();
-    await this.pressKey(key, signal);
+  private async insertIn(field: PageElement, text: string, signal: AbortSignal): Promise<void> {
+    await field.assertSameDocument();
+    await this.link.send('Input.insertText', { text }, signal);
+  }
+
+  private async pressIn(field: PageElement, events: KeyEvent[], signal: AbortSignal): Promise<void> {
+    await field.assertSameDocument();
+    await this.sendKeyEvents(events, signal);
   }
 
   private async sendKeyEvents(events: KeyEvent[], signal: AbortSignal): Promise<void> {
@@ -213,6 +248,12 @@ export class BrowserPageSession {
   private elementOf(ref: string, signal: AbortSignal): PageElement {
     const reference = this.references.get(ref);
     if (!reference) throw staleReference(`Element reference ${ref} is stale or unknown`);
-    return new PageElement(this.link, ref, reference.backendNodeId, signal);
+    return new PageElement(this.link, ref, reference.backendNodeId, this.documentId, signal);
   }
+}
+
+/** The origin of an address, or its scheme where it has none, as for local files and empty pages. */
+function siteOf(address: string): string {
+  const { origin, protocol } = new URL(address);
+  return origin === 'null' ? protocol : origin;
 }

@@ -60,7 +60,10 @@ export class BrowserAutomationService {
     this.leases.onExpired(({ runtimeId, tabId }) => runtimes.get(runtimeId)?.viewManager.markAgentTabResting(tabId));
   }
 
-  async callTool(context: BrowserToolContext, tool: { name?: unknown; arguments?: unknown }): Promise<object> {
+  async callTool(
+    context: BrowserToolContext,
+    tool: { name?: unknown; arguments?: unknown; messageId?: unknown },
+  ): Promise<object> {
     const { runtimeId, clientId, clientStartedAt } = context;
     checkIdentifiers({ runtimeId, clientId });
     this.coordinator.assertClient(runtimeId, clientId, clientStartedAt);
@@ -79,7 +82,8 @@ export class BrowserAutomationService {
     }
     const pageTool = PAGE_TOOLS.get(String(tool.name));
     if (!pageTool) throw new BrowserAutomationError('UNSUPPORTED', `Unsupported browser tool: ${tool.name}`);
-    return this.runOnPage(context, args, await pageTool(args, () => this.runtimeOf(runtimeId).directory));
+    const operation = await pageTool(args, () => this.runtimeOf(runtimeId).directory);
+    return this.runOnPage(context, args, operation, tool.messageId);
   }
 
   heartbeat(clientId: string, runtimeId?: string, clientStartedAt?: number): { renewed: number } {
@@ -152,7 +156,9 @@ export class BrowserAutomationService {
       // Other failures are shown in the page, where a snapshot finds them. A download leaves it empty.
       const failure = loadFailure(viewManager.firstErrorOf(created.tabId), url);
       if (failure instanceof BrowserAutomationError) throw failure;
-      return this.hold(context, viewManager, created.tabId, page);
+      const held = this.hold(context, viewManager, created.tabId, page);
+      this.sessions.get(tabKeyOf(context.runtimeId, created.tabId), page).noteAddress(url);
+      return held;
     } catch (error) {
       // The tab gets no handle. If its creation has failed, that error is thrown here.
       creating.then((created) => created && viewManager.closeTab(created.tabId)).catch(() => undefined);
@@ -201,11 +207,17 @@ export class BrowserAutomationService {
     return { closed };
   }
 
-  private async runOnPage(context: BrowserToolContext, args: Arguments, operation: PageOperation): Promise<object> {
+  private async runOnPage(
+    context: BrowserToolContext,
+    args: Arguments,
+    operation: PageOperation,
+    messageId: unknown,
+  ): Promise<object> {
     const lease = this.leaseOf(context, args);
+    const tabKey = tabKeyOf(lease.runtimeId, lease.tabId);
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
     const assertUserIdle = () => {
-      this.userActivity.assertAvailable(tabKeyOf(lease.runtimeId, lease.tabId));
+      this.userActivity.assertAvailable(tabKey);
       viewManager.assertAnswered(lease.tabId);
     };
     assertUserIdle();
@@ -217,6 +229,7 @@ export class BrowserAutomationService {
       checkShownUrl(page.url, directory);
     };
     const assertReplaceable = () => viewManager.assertReplaceable(lease.tabId);
+    const knownSite = this.sessions.get(tabKey, page).siteKnownIn(messageId);
     return this.coordinator.run({
       lease,
       webContents: page,
@@ -224,11 +237,14 @@ export class BrowserAutomationService {
       externalSignal: context.signal,
       operation: async (session, signal) => {
         if (!operation.leavesPage) checkShownUrl(page.url, directory);
-        const result = await operation.run({ page, session, signal, assertAllowed, assertReplaceable });
+        session.seenSite = null;
+        const result = await operation.run({ page, session, signal, knownSite, assertAllowed, assertReplaceable });
         const tab = viewManager.recordOf(lease.tabId);
         if (tab?.holdsUserWork) await nextTurnOf(page);
         // The user may have typed an address meanwhile.
         checkShownUrl(page.url, directory);
+        // After an abort, the agent gets no answer.
+        if (!signal.aborted) session.knownSite = session.seenSite ?? session.knownSite;
         const notices = tab?.takeAgentNotices() ?? [];
         return notices.length > 0 ? { ...result, notices } : result;
       },

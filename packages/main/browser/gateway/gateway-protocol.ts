@@ -17,7 +17,8 @@ export interface BrowserHeartbeatRequest {
 
 export interface BrowserToolRequest extends BrowserHeartbeatRequest {
   runtimeId: string;
-  tool: { name: string; arguments?: Record<string, unknown> };
+  /** The model has decided on all calls with the same message id before it got the result of any. */
+  tool: { name: string; arguments?: Record<string, unknown>; messageId?: unknown };
 }
 
 export type BrowserGatewayResponse = { ok: true; result: object } | { ok: false; error: BrowserErrorPayload };

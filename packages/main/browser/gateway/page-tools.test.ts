@@ -1,11 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { BrowserPageSession } from '../driving/page-session.ts';
+import { tabKeyOf } from '../driving/tab-key.ts';
 import { testBrowser } from '../testing/test-browser.ts';
-import { testView } from '../testing/test-view.ts';
+import { frameTree, testView } from '../testing/test-view.ts';
 import { BrowserAutomationService } from './browser-tool-service.ts';
 import { PAGE_TOOLS } from './page-tools.ts';
 
-const ALLOWED = { assertAllowed() {}, async assertReplaceable() {} };
+const ALLOWED = { knownSite: null, assertAllowed() {}, async assertReplaceable() {} };
 const NODES = [{ nodeId: '1', role: { value: 'heading' }, name: { value: 'Paid' } }];
 
 test.each(['Runtime.enable', 'DOMSnapshot.captureSnapshot', 'Accessibility.getFullAXTree'])(
@@ -16,7 +17,7 @@ test.each(['Runtime.enable', 'DOMSnapshot.captureSnapshot', 'Accessibility.getFu
     const page = testView();
     page.debugger.sendCommand.mockImplementation(async (method) => {
       if (method === held) await new Promise((resolve) => setTimeout(resolve, 20_000));
-      return { nodes: NODES, documents: [], strings: [] };
+      return { nodes: NODES, documents: [], strings: [], ...frameTree() };
     });
     const wait = await PAGE_TOOLS.get('browser_wait_for')?.({ text: 'Paid', timeoutMs: 30_000 }, () => '/site');
     const { signal } = new AbortController();
@@ -36,7 +37,7 @@ test('a reload that would send a form again is refused, and the page stays', asy
   expect(reload).not.toHaveBeenCalled();
 });
 
-/** An agent that holds a page with a field, and what it can call there. */
+/** An agent that holds an empty page and has seen it, and what it can call there. */
 async function agentInPage() {
   const { registry, coordinator, runtimeId, manager, questions } = testBrowser(import.meta.dirname);
   const service = new BrowserAutomationService(registry, coordinator);
@@ -45,6 +46,7 @@ async function agentInPage() {
   manager.registerSurfaceWebContents(tabId, page);
   const { pageHandle } = coordinator.claim(runtimeId, tabId, 'client', page);
   manager.markAgentTabActive(tabId);
+  coordinator.sessions.get(tabKeyOf(runtimeId, tabId), page).knownSite = 'about:';
   const context = { runtimeId, clientId: 'client', mcpClient: true };
   const call = (name: string, values: object = {}) =>
     service.callTool(context, { name, arguments: { pageHandle, ...values } });
@@ -96,7 +98,7 @@ test('the agent uses a page into which the user has typed, and is told what the 
   page.asksToStay.mockResolvedValue(true);
   const answer = vi.fn();
   page.debugger.sendCommand.mockImplementation(async (_, params) => {
-    if (Object(params).type !== 'keyDown') return {};
+    if (Object(params).type !== 'keyDown') return frameTree();
     page.tell('leave-asked', { answer });
     page.tell('question-asked', { text: 'Delete?', input: null, isAwaited: false, answer });
     return {};
@@ -117,7 +119,7 @@ test('an agent that presses a key in a page with text of its user gets its answe
   const { call, page } = await agentInPage();
   page.isTyped.mockReturnValue(true);
   page.debugger.sendCommand.mockImplementation((method) =>
-    method === 'Runtime.evaluate' ? new Promise(() => {}) : Promise.resolve({}),
+    method === 'Runtime.evaluate' ? new Promise(() => {}) : Promise.resolve(frameTree()),
   );
   expect(await call('browser_press_key', { key: 'Enter' })).toEqual({ pressed: 'Enter' });
   expect(page.debugger.isAttached()).toBe(true);

@@ -27,6 +27,8 @@ interface PageAccess {
   page: PageView;
   session: BrowserPageSession;
   signal: AbortSignal;
+  /** What the agent knew when it decided on the call. */
+  knownSite: string | null;
   /** Fails while the user is active in the tab, and when they have led it to a file outside the workspace. */
   assertAllowed(): void;
   /** Fails while the user would lose text with the page. */
@@ -64,8 +66,8 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
     browser_type: type,
     browser_press_key: (args) => {
       const key = requiredText(args, 'key');
-      return operation(async ({ session, signal }) => {
-        await session.pressKey(key, signal);
+      return operation(async ({ session, signal, knownSite }) => {
+        await session.pressKey(key, knownSite, signal);
         return { pressed: key };
       });
     },
@@ -95,6 +97,7 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
       session.invalidateReferences();
       const loading = page.loadUrl(url).catch((error: unknown) => Promise.reject(loadFailure(error, url)));
       await raceWithAbort(loading, signal, () => stopLoading(page, 'Navigation'));
+      session.noteAddress(url);
       return { url: page.url || url };
     },
   };

@@ -4,7 +4,12 @@ import { vi } from 'vitest';
 
 let lastId = 0;
 
-/** A page view without a browser, for tests of the rules around it. Its debugger answers every command with `{}`. */
+/** What a debugger answers that is asked for the shown document. */
+export function frameTree(loaderId = 'first', url = 'about:blank') {
+  return { frameTree: { frame: { loaderId, url } } };
+}
+
+/** A page view without a browser, for tests of the rules around it. Its debugger answers every command as this one. */
 export function testView() {
   const events = new EventEmitter();
   const on = (name: string, listener: (event: never) => void) => {
@@ -22,7 +27,7 @@ export function testView() {
     detach: () => {
       attached = false;
     },
-    sendCommand: vi.fn<DebuggerChannel['sendCommand']>(async () => ({})),
+    sendCommand: vi.fn<DebuggerChannel['sendCommand']>(async () => frameTree()),
   };
   const view = {
     id: ++lastId,

@@ -8,8 +8,11 @@ const METHOD_NOT_FOUND = -32601;
 interface ToolServer {
   name: string;
   tools: object[];
-  /** Must not fail: a failure is a result too. */
-  callTool(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<object>;
+  /**
+   * Must not fail: a failure is a result too.
+   * @param messageId The model's message that contains the call.
+   */
+  callTool(name: string, args: Record<string, unknown>, signal: AbortSignal, messageId: unknown): Promise<object>;
 }
 
 /**
@@ -23,7 +26,8 @@ export function serveTools({ name, tools, callTool }: ToolServer): void {
   async function call(id: unknown, params: Record<string, unknown>): Promise<void> {
     const controller = new AbortController();
     calls.set(id, controller);
-    const result = await callTool(String(params.name), fieldsOf(params.arguments), controller.signal);
+    const { messageID } = fieldsOf(params._meta);
+    const result = await callTool(String(params.name), fieldsOf(params.arguments), controller.signal, messageID);
     calls.delete(id);
     if (!controller.signal.aborted) send({ id, result });
   }

@@ -15,10 +15,18 @@ const gateway = new GatewayClient(browserRuntimeId(workspaceFolder()), process.e
 gateway.heartbeat().catch(() => undefined);
 serveTools({ name: 'velmor-browser', tools: TOOLS, callTool });
 
-async function callTool(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<ToolResult> {
+async function callTool(
+  name: string,
+  args: Record<string, unknown>,
+  signal: AbortSignal,
+  messageId: unknown,
+): Promise<ToolResult> {
   try {
     const files = Array.isArray(args.files) ? args.files.map((file) => resolve(String(file))) : undefined;
-    const answer = await gateway.callTool({ name: `browser_${name}`, arguments: { ...args, files } }, signal);
+    const answer = await gateway.callTool(
+      { name: `browser_${name}`, arguments: { ...args, files }, messageId },
+      signal,
+    );
     return answer.ok ? resultOf(answer.result, args) : failureOf(answer.error);
   } catch (error) {
     const message = `The app's browser cannot be reached: ${messageOf(error)}`;
