@@ -26,7 +26,7 @@ const ONLY_PUSHED =
 
 /** The agent's session refuses such an edit. */
 const ONLY_WORKTREE =
-  '任务内容中的绝对路径（例如堆栈信息）可能指向用户的项目目录。该目录中的文件不能修改，请修改当前任务 Worktree 中相对路径相同的文件。';
+  '任务内容中的绝对路径（例如堆栈信息）可能指向用户的项目目录。该目录中的文件不能修改，请修改当前任务 Worktree 中相对路径相同的文件。提交也只能在当前任务 Worktree 中进行。';
 
 /** The texts that tell the agent its task. */
 export class ExecutionPrompts {

@@ -40,7 +40,7 @@ export async function foreignBranch(item: WorkItem, worktree: string): Promise<s
     return `任务 Worktree 仍有未提交修改：${listOfFiles(uncommitted)}。当前不在任务分支上，请勿在此提交：无用的修改请撤销，需要的修改请切换到任务分支 ${item.branchName} 后完成`;
   }
   // A copy of the commits, because those of the user would come with a merge.
-  return `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工用 git cherry-pick 将本次提交（不含该分支原有的提交，冲突时也不带入该分支原有的内容）复制到任务分支后自动交付`;
+  return `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工用 git cherry-pick 将本次提交（不含该分支原有的提交，冲突时也不带入该分支原有的内容）复制到任务分支后自动交付；如果没有需要交付的提交，只需切换回任务分支`;
 }
 
 /** Judges what the run has left by the item's delivery mode. The message of a block also says the way out. */

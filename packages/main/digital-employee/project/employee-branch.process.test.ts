@@ -90,7 +90,8 @@ async function employeeAmongOthers() {
   inWorktree('reset', '--quiet', '--keep', 'main');
   for (const branch of ['feature', 'notes']) {
     git('switch', '--quiet', '--create', branch, 'main');
-    git('commit', '--quiet', '--allow-empty', '--message', branch);
+    git('rm', '--quiet', 'README.md');
+    git('commit', '--quiet', '--message', branch);
   }
   git('switch', '--quiet', 'develop');
   git('tag', 'v1', 'feature');
@@ -118,11 +119,20 @@ test('what others have made since the task began is not delivered after a look a
   }
 });
 
+test('a commit of a reviewer on the branch of the task does not keep an employee from going on beside it', async () => {
+  const { git, run, settle, inWorktree, branchName } = await employeeAmongOthers();
+  git('push', '--quiet', 'origin', `notes:refs/heads/${branchName}`);
+  run(`checkout --quiet -b fix origin/${branchName}; commit --quiet --allow-empty --message New`);
+  expect(await settle()).toBe(true);
+  expect(inWorktree('log', '--format=%s', `main..${branchName}`)).toBe('New\nnotes');
+});
+
 test('what an employee makes of the work of others is not delivered, nor what git has no record of', async () => {
   const { run, settle, inWorktree, branchName } = await employeeAmongOthers();
   for (const work of [
     'checkout --quiet notes; commit --quiet --allow-empty --message New',
     'checkout --quiet feature; commit --quiet --amend --allow-empty --message Changed',
+    'checkout --quiet v1; -c sequence.editor=sed$IFS-i$IFS/^pick/s//reword/ -c core.editor=true rebase -i v1~',
     'checkout --quiet -b fix; commit --quiet --allow-empty --message New; merge --quiet origin/feature',
     'checkout --quiet notes; reflog expire --expire=now HEAD',
     'checkout --quiet -b other; commit --quiet --allow-empty --message New; reflog expire --expire=now --all',

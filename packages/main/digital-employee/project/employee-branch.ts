@@ -37,20 +37,23 @@ export async function recordUserBranches(worktree: string): Promise<void> {
 export async function returnToBranch(
   worktree: string,
   branch: string,
-  { branchName, targetBranch, detail }: WorkItem,
+  { branchName, sourceBranch, targetBranch, detail }: WorkItem,
 ): Promise<boolean> {
   if (!branchName) return false;
   const own = LOCAL_BRANCHES + branchName;
   const isThere = await hasRef(worktree, own);
   const known = [ORIGIN_BRANCHES + targetBranch, ...(detail.baseCommitSha ? [detail.baseCommitSha] : [])];
   const found = await listCommits(worktree, 'HEAD', [own, ...known]);
-  const { made, hasSwitched } = await readWorktreeLog(worktree);
-  if (found.length > 0 && !hasSwitched) return false;
+  const { made, isEmptied } = await readWorktreeLog(worktree);
+  if (found.length > 0 && isEmptied) return false;
   // Otherwise, the employee has only looked at what others have made.
   const isWork = found.some((commit) => made.has(commit));
   if (isWork || !isThere) {
     const users = await readUserBranches(worktree);
-    if (users.has(branch) || !found.every((commit) => made.get(commit))) return false;
+    // A reviewer may have pushed to the item's branch, and the branch from which it has started may have gone on.
+    const shared = [branchName, sourceBranch ?? targetBranch].map((name) => ORIGIN_BRANCHES + name);
+    const others = await listCommits(worktree, 'HEAD', [own, ...known, ...shared]);
+    if (users.has(branch) || !others.every((commit) => made.get(commit))) return false;
     // Origin may have that work already, and its request would lose it.
     if ((await listCommits(worktree, own, ['HEAD', ...known])).length > 0) return false;
   }
