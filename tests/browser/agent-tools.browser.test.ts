@@ -166,15 +166,17 @@ test('a key reaches only a site that the agent knew when it called', async () =>
   expect(String(pressed.status === 'rejected' && pressed.reason)).toContain('STALE_REF');
   // The agent server makes the calls of one message one after the other.
   await answerQuiz();
-  const messageID = 'msg_1';
-  await page.call('wait_for', { text: 'Delete page', messageID });
-  await expect(page.call('press_key', { key: 'Enter', messageID })).rejects.toThrow(/^STALE_REF/);
+  const caller = { messageID: 'msg_1' };
+  await page.call('wait_for', { text: 'Delete page', caller });
+  await expect(page.call('press_key', { key: 'Enter', caller })).rejects.toThrow(/^STALE_REF/);
   expect(site.requests.join()).not.toContain('/deleted');
 
   // Where the agent itself has gone, it needs no new look after each step. Elsewhere, a picture is one.
   await go('/search');
   for (const step of [enter, () => page.call('reload'), enter]) await step();
   await go('/away');
+  await page.call('screenshot', { caller: { seesImages: false } });
+  await expect(enter()).rejects.toThrow(/^STALE_REF/);
   await page.call('screenshot');
   await enter();
   await until('the answer', () => site.requests.join().includes('/deleted'));

@@ -21,7 +21,7 @@ import { unlessAborted } from '../waiting.ts';
 import type { AccessTokens } from './access-tokens.ts';
 import type { EntryVariables } from './entry-variables.ts';
 import { LocalTransport } from './local-transport.ts';
-import type { McpResult, McpTool } from './mcp-contract.ts';
+import type { McpCaller, McpResult, McpTool } from './mcp-contract.ts';
 import { resultOf, toolsOf } from './mcp-records.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -88,9 +88,9 @@ export class McpConnection {
     name: string,
     input: Record<string, unknown>,
     signal: AbortSignal,
-    messageID?: string,
+    caller?: McpCaller,
   ): Promise<McpResult> {
-    const request = { method: 'tools/call', params: { name, arguments: input, _meta: { messageID } } } as const;
+    const request = { method: 'tools/call', params: { name, arguments: input, _meta: { ...caller } } } as const;
     this.runningCalls += 1;
     try {
       const result = await unlessAborted(signal, (own) =>

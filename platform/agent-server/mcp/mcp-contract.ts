@@ -29,6 +29,16 @@ export interface McpResult {
   images: { mime: string; base64: string }[];
 }
 
+/**
+ * Who has made a call. The server is told, so that it knows what the agent can have seen: a model has decided on all calls of
+ * a message before it got the result of any.
+ */
+export interface McpCaller {
+  sessionID: string;
+  messageID: string;
+  seesImages: boolean;
+}
+
 /** The MCP servers of all folders: one connection per folder in use and entry, started when first needed. */
 export interface McpServers {
   /**
@@ -45,15 +55,13 @@ export interface McpServers {
 
   /**
    * Rejects with the server's own message when the call fails, and with the signal's reason when it is aborted.
-   * @param messageID The model's message that contains the call. The server is told, because the model has decided on all
-   *   calls of a message before it got the result of any.
    */
   call(
     folder: WorkFolder,
     tool: McpTool,
     input: Record<string, unknown>,
     signal: AbortSignal,
-    messageID?: string,
+    caller?: McpCaller,
   ): Promise<McpResult>;
 
   /**

@@ -14,7 +14,7 @@ import { AccessTokens } from './access-tokens.ts';
 import { EntryVariables } from './entry-variables.ts';
 import { type Connector, FolderServers, PATIENCE_MS } from './folder-servers.ts';
 import { McpConnection, StaleConnection } from './mcp-connection.ts';
-import type { McpResult, McpServerState, McpServers, McpTool } from './mcp-contract.ts';
+import type { McpCaller, McpResult, McpServerState, McpServers, McpTool } from './mcp-contract.ts';
 import { StartQueue } from './start-queue.ts';
 import { isAsShown, TrustedEntries } from './trusted-entries.ts';
 
@@ -97,11 +97,11 @@ class ServersOfAllFolders implements McpServers {
     tool: McpTool,
     input: Record<string, unknown>,
     signal: AbortSignal,
-    messageID?: string,
+    caller?: McpCaller,
   ): Promise<McpResult> {
     const attempt = async () => {
       const connection = await unlessAborted(signal, () => this.connected(folder, tool.server));
-      return connection.call(tool.name, input, signal, messageID).finally(() => this.afterCall(folder));
+      return connection.call(tool.name, input, signal, caller).finally(() => this.afterCall(folder));
     };
     return attempt().catch((error) => (error instanceof StaleConnection ? attempt() : Promise.reject(error)));
   }

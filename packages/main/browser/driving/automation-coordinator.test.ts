@@ -138,6 +138,29 @@ test.each(['Runtime.enable', 'Input.dispatchKeyEvent'])(
   },
 );
 
+test('a key that has waited for the next page is not pressed there', async () => {
+  const { page, run } = heldTab();
+  const press = () => run((session, signal) => session.pressKey('Enter', 'about:', signal));
+  page.debugger.sendCommand.mockImplementation(async (method) => {
+    if (method === 'Page.getFrameTree') page.tell('message', { method: 'Runtime.executionContextsCleared' });
+    return frameTree();
+  });
+  expect(await press()).toMatchObject({ code: 'STALE_REF' });
+  expect(page.debugger.sendCommand).not.toHaveBeenCalledWith('Input.dispatchKeyEvent', expect.anything());
+});
+
+test('a key that finds no shown page leaves the tab usable', async () => {
+  const { page, run } = heldTab();
+  page.debugger.sendCommand.mockImplementation(async (method) =>
+    method === 'Page.getFrameTree' ? never() : { data: 'AA==' },
+  );
+  const pressed = run((session, signal) => session.pressKey('Enter', 'about:', signal));
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(await pressed).toMatchObject({ code: 'TIMEOUT' });
+  expect(page.debugger.isAttached()).toBe(true);
+  expect(await run((session, signal) => session.captureScreenshot('png', 80, signal))).toHaveLength(1);
+});
+
 test('a reference belongs to the document of its snapshot, and so do the keys that its field gets', async () => {
   const { page, run } = heldTab();
   let shown = 'first';
@@ -159,7 +182,7 @@ test('a reference belongs to the document of its snapshot, and so do the keys th
 
   const ref = await take();
   // The view may report its document only after the snapshot.
-  page.tell('did-navigate');
+  page.tell('did-navigate', { url: 'about:blank' });
   expect(await type(ref, '123')).toMatchObject(stale);
   expect(await type(ref, '4')).toMatchObject(stale);
   expect(pressed).toEqual(['1', '2']);

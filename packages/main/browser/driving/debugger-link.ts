@@ -12,6 +12,8 @@ interface FrameTree {
 interface ShownDocument {
   id: string;
   url: string;
+  /** It has come only while it was asked for. */
+  isNew: boolean;
 }
 
 /**
@@ -55,9 +57,20 @@ export class DebuggerLink {
   }
 
   /** Names the shown document. While another one is on its way, only that one answers. */
-  async document(signal: AbortSignal, timeoutMs?: number): Promise<ShownDocument> {
-    const { frameTree } = await this.send<FrameTree>('Page.getFrameTree', {}, signal, timeoutMs);
-    return { id: frameTree.frame.loaderId, url: frameTree.frame.url };
+  async document(signal: AbortSignal, timeoutMs = COMMAND_TIMEOUT_MS): Promise<ShownDocument> {
+    await this.attach(signal, timeoutMs);
+    let isNew = false;
+    const unsubscribe = this.page.debugger.on('message', ({ method }) => {
+      isNew ||= method === 'Runtime.executionContextsCleared';
+    });
+    try {
+      const ask = () => this.page.debugger.sendCommand('Page.getFrameTree', {});
+      // Nothing closes when this hangs, as it does until a slow server answers: a late answer has no effect.
+      const { frameTree } = (await this.race('Page.getFrameTree', ask, signal, timeoutMs)) as FrameTree;
+      return { id: frameTree.frame.loaderId, url: frameTree.frame.url, isNew };
+    } finally {
+      unsubscribe();
+    }
   }
 
   async attach(signal: AbortSignal, timeoutMs = COMMAND_TIMEOUT_MS): Promise<void> {

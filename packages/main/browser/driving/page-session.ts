@@ -6,6 +6,7 @@ import { abortedError, BrowserAutomationError, invalidRequest } from './automati
 import { DebuggerLink } from './debugger-link.ts';
 import { DRAWN_STYLES, type DrawnPage, drawnElementsOf } from './drawn-page.ts';
 import { fieldOfFileChooser } from './file-chooser.ts';
+import { KnownSites, siteOf } from './known-sites.ts';
 import { PageElement, type Point, staleReference } from './page-element.ts';
 import { type KeyEvent, keyEventsOf, pressOf, SELECT_ALL } from './page-keys.ts';
 import { type ConsoleEntry, type NetworkEntry, PageRecords } from './page-records.ts';
@@ -20,12 +21,9 @@ export type ScreenshotFormat = 'png' | 'jpeg';
 
 /** Reads and drives one tab's page through its debugger. The scheduler gives it one operation at a time. */
 export class BrowserPageSession {
-  /** The site that the agent knows: it has got its outline or picture last, or has gone to its address itself. */
-  knownSite: string | null = null;
-  /** The site of the latest outline or picture, which the agent gets only when the operation succeeds. */
+  readonly knownSites = new KnownSites();
+  /** The site of the latest outline or picture. The agent gets it only when the operation succeeds. */
   seenSite: string | null = null;
-  /** What the agent knew when it decided on the latest calls. */
-  private decision: { messageId: unknown; site: string | null } = { messageId: undefined, site: null };
   private readonly link: DebuggerLink;
   private readonly records = new PageRecords();
   private references = new Map<string, ElementReference>();
@@ -41,8 +39,9 @@ export class BrowserPageSession {
   ) {
     const subscriptions = [
       // The references of another document need no event: they are compared with the shown one at each use.
-      page.on('did-navigate', () => {
+      page.on('did-navigate', ({ url }) => {
         this.hovered = null;
+        this.knownSites.noteNavigation(url);
       }),
       page.on('did-navigate-in-page', () => this.invalidateReferences()),
       page.debugger.on('message', ({ method, params }) => this.records.add(method, params)),
@@ -51,22 +50,6 @@ export class BrowserPageSession {
       this.references.clear();
       for (const unsubscribe of subscriptions) unsubscribe();
     });
-  }
-
-  /**
-   * Gives the site that the agent knew when it decided on a call that has just come. The calls of one message come one
-   * after the other, but the model gets their results only after the last.
-   */
-  siteKnownIn(messageId: unknown): string | null {
-    if (messageId === undefined || messageId !== this.decision.messageId)
-      this.decision = { messageId, site: this.knownSite };
-    return this.decision.site;
-  }
-
-  /** Call this when the agent itself has gone to an address. Where that has led on does not count. */
-  noteAddress(address: string): void {
-    this.knownSite = siteOf(address);
-    this.decision.site = this.knownSite;
   }
 
   isFor(page: PageView): boolean {
@@ -132,8 +115,9 @@ export class BrowserPageSession {
   /** @param knownSite What the agent knew when it decided on the key. The page may have led to another site since, which gets no key. */
   async pressKey(key: string, knownSite: string | null, signal: AbortSignal): Promise<void> {
     const events = keyEventsOf(key);
-    const site = siteOf((await this.link.document(signal)).url);
-    if (site !== knownSite)
+    const { url, isNew } = await this.link.document(signal);
+    const site = siteOf(url);
+    if (site !== knownSite || isNew)
       throw staleReference(`${key} was not pressed: first look at the page of ${site} that the tab shows now`);
     await this.sendKeyEvents(events, signal);
   }
@@ -250,10 +234,4 @@ export class BrowserPageSession {
     if (!reference) throw staleReference(`Element reference ${ref} is stale or unknown`);
     return new PageElement(this.link, ref, reference.backendNodeId, this.documentId, signal);
   }
-}
-
-/** The origin of an address, or its scheme where it has none, as for local files and empty pages. */
-function siteOf(address: string): string {
-  const { origin, protocol } = new URL(address);
-  return origin === 'null' ? protocol : origin;
 }

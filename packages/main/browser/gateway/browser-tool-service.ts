@@ -11,6 +11,7 @@ import {
   runtimeReleasedError,
   tabClosedError,
 } from '../driving/automation-errors.ts';
+import type { ToolCaller } from '../driving/known-sites.ts';
 import type { PageLease } from '../driving/page-leases.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
 import type { BrowserViewManager } from '../tabs/browser-view-manager.ts';
@@ -62,17 +63,18 @@ export class BrowserAutomationService {
 
   async callTool(
     context: BrowserToolContext,
-    tool: { name?: unknown; arguments?: unknown; messageId?: unknown },
+    tool: { name?: unknown; arguments?: unknown; caller?: unknown },
   ): Promise<object> {
     const { runtimeId, clientId, clientStartedAt } = context;
     checkIdentifiers({ runtimeId, clientId });
     this.coordinator.assertClient(runtimeId, clientId, clientStartedAt);
     const args = fieldsOf(tool.arguments);
+    const caller: ToolCaller = fieldsOf(tool.caller);
     switch (tool.name) {
       case 'browser_tabs':
         return this.listTabs(context);
       case 'browser_open':
-        return this.open(context, args);
+        return this.open(context, args, caller);
       case 'browser_claim':
         return this.claim(context, args);
       case 'browser_release':
@@ -83,7 +85,7 @@ export class BrowserAutomationService {
     const pageTool = PAGE_TOOLS.get(String(tool.name));
     if (!pageTool) throw new BrowserAutomationError('UNSUPPORTED', `Unsupported browser tool: ${tool.name}`);
     const operation = await pageTool(args, () => this.runtimeOf(runtimeId).directory);
-    return this.runOnPage(context, args, operation, tool.messageId);
+    return this.runOnPage(context, args, operation, caller);
   }
 
   heartbeat(clientId: string, runtimeId?: string, clientStartedAt?: number): { renewed: number } {
@@ -129,7 +131,7 @@ export class BrowserAutomationService {
     return { tabs: sessionId?.trim() ? viewManager.listTabs(sessionId) : [] };
   }
 
-  private async open(context: BrowserToolContext, args: Arguments): Promise<HeldTab> {
+  private async open(context: BrowserToolContext, args: Arguments, caller: ToolCaller): Promise<HeldTab> {
     const { signal } = context;
     const { viewManager, directory } = this.runtimeOf(context.runtimeId);
     const url = requiredText(args, 'url');
@@ -157,7 +159,7 @@ export class BrowserAutomationService {
       const failure = loadFailure(viewManager.firstErrorOf(created.tabId), url);
       if (failure instanceof BrowserAutomationError) throw failure;
       const held = this.hold(context, viewManager, created.tabId, page);
-      this.sessions.get(tabKeyOf(context.runtimeId, created.tabId), page).noteAddress(url);
+      this.sessions.get(tabKeyOf(context.runtimeId, created.tabId), page).knownSites.noteAddress(caller, url);
       return held;
     } catch (error) {
       // The tab gets no handle. If its creation has failed, that error is thrown here.
@@ -211,7 +213,7 @@ export class BrowserAutomationService {
     context: BrowserToolContext,
     args: Arguments,
     operation: PageOperation,
-    messageId: unknown,
+    caller: ToolCaller,
   ): Promise<object> {
     const lease = this.leaseOf(context, args);
     const tabKey = tabKeyOf(lease.runtimeId, lease.tabId);
@@ -229,7 +231,7 @@ export class BrowserAutomationService {
       checkShownUrl(page.url, directory);
     };
     const assertReplaceable = () => viewManager.assertReplaceable(lease.tabId);
-    const knownSite = this.sessions.get(tabKey, page).siteKnownIn(messageId);
+    const knownSite = this.sessions.get(tabKey, page).knownSites.decidedOn(caller);
     return this.coordinator.run({
       lease,
       webContents: page,
@@ -238,13 +240,16 @@ export class BrowserAutomationService {
       operation: async (session, signal) => {
         if (!operation.leavesPage) checkShownUrl(page.url, directory);
         session.seenSite = null;
-        const result = await operation.run({ page, session, signal, knownSite, assertAllowed, assertReplaceable });
+        const noteAddress = (address: string) => session.knownSites.noteAddress(caller, address);
+        const access = { page, session, signal, knownSite, noteAddress, assertAllowed, assertReplaceable };
+        const result = await operation.run(access);
         const tab = viewManager.recordOf(lease.tabId);
         if (tab?.holdsUserWork) await nextTurnOf(page);
         // The user may have typed an address meanwhile.
         checkShownUrl(page.url, directory);
         // After an abort, the agent gets no answer.
-        if (!signal.aborted) session.knownSite = session.seenSite ?? session.knownSite;
+        const isSeen = !signal.aborted && (caller.seesImages !== false || !('image' in result));
+        if (isSeen && session.seenSite) session.knownSites.noteLook(caller, session.seenSite);
         const notices = tab?.takeAgentNotices() ?? [];
         return notices.length > 0 ? { ...result, notices } : result;
       },

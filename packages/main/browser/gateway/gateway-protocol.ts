@@ -1,4 +1,5 @@
 import type { BrowserErrorPayload } from '../driving/automation-errors.ts';
+import type { ToolCaller } from '../driving/known-sites.ts';
 
 /** The environment variables through which the tool server finds the gateway. */
 export const ENDPOINT_VARIABLE = 'VELMOR_BROWSER_HTTP_ENDPOINT';
@@ -17,8 +18,7 @@ export interface BrowserHeartbeatRequest {
 
 export interface BrowserToolRequest extends BrowserHeartbeatRequest {
   runtimeId: string;
-  /** The model has decided on all calls with the same message id before it got the result of any. */
-  tool: { name: string; arguments?: Record<string, unknown>; messageId?: unknown };
+  tool: { name: string; arguments?: Record<string, unknown>; caller?: ToolCaller };
 }
 
 export type BrowserGatewayResponse = { ok: true; result: object } | { ok: false; error: BrowserErrorPayload };

@@ -29,6 +29,8 @@ interface PageAccess {
   signal: AbortSignal;
   /** What the agent knew when it decided on the call. */
   knownSite: string | null;
+  /** Call this when the agent itself has gone to an address. */
+  noteAddress(address: string): void;
   /** Fails while the user is active in the tab, and when they have led it to a file outside the workspace. */
   assertAllowed(): void;
   /** Fails while the user would lose text with the page. */
@@ -92,12 +94,12 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
   return {
     timeoutMs: NAVIGATION_TIMEOUT_MS,
     leavesPage: true,
-    async run({ page, session, signal, assertReplaceable }) {
+    async run({ page, session, signal, noteAddress, assertReplaceable }) {
       await assertReplaceable();
       session.invalidateReferences();
       const loading = page.loadUrl(url).catch((error: unknown) => Promise.reject(loadFailure(error, url)));
       await raceWithAbort(loading, signal, () => stopLoading(page, 'Navigation'));
-      session.noteAddress(url);
+      noteAddress(url);
       return { url: page.url || url };
     },
   };

@@ -23,15 +23,15 @@ export class BrowserTools {
     return new BrowserTools(client, Number(transport.pid));
   }
 
-  /** Fails with the text that the model would get for a failure. The arguments may name the model's message as `messageID`. */
+  /** Fails with the text that the model would get for a failure. The arguments may name the `caller` as the agent server does. */
   async call(
     name: string,
-    { messageID, ...args }: Arguments,
+    { caller, ...args }: Arguments & { caller?: Record<string, unknown> },
     signal?: AbortSignal,
   ): Promise<{ text: string; image?: Buffer }> {
     // The client's own limit is a minute, which the first tab's browser may need to start on a busy machine.
     const options = { signal, timeout: WAIT_LIMIT_MS };
-    const answer = await this.client.callTool({ name, arguments: args, _meta: { messageID } }, undefined, options);
+    const answer = await this.client.callTool({ name, arguments: args, _meta: caller }, undefined, options);
     const { content, isError } = CallToolResultSchema.parse(answer);
     const text = content.map((entry) => (entry.type === 'text' ? entry.text : '')).join('');
     if (isError) throw new Error(text);

@@ -20,16 +20,17 @@ export function mcpTool(tool: McpTool): Tool {
     wholeOutput: tool.server === ARTIFACTS_SERVER,
     async run(input, scope, call) {
       await permitTool(scope, tool.id, detailOfCall(scope, tool, input), judgedLike);
+      const caller = { sessionID: scope.sessionID, messageID: call.messageID, seesImages: seesImages(scope) };
       const { text, isError, images } = await reportingFileChanges(scope, call, () =>
-        scope.mcp.call(scope.folder, tool, input, scope.signal, call.messageID),
+        scope.mcp.call(scope.folder, tool, input, scope.signal, caller),
       );
       noteOutline(scope, tool, text);
       if (isError) throw new Error(text || 'The tool reported an error without a text');
-      const shown = seesImages(scope)
+      const shown = caller.seesImages
         ? images.flatMap(({ base64 }) => imageOf(Buffer.from(base64, 'base64')) ?? [])
         : [];
       if (shown.length === images.length) return { output: text, images: shown };
-      const reason = seesImages(scope) ? 'too large or of an unsupported format' : 'this model cannot see images';
+      const reason = caller.seesImages ? 'too large or of an unsupported format' : 'this model cannot see images';
       return {
         output: `${text}\n[${images.length - shown.length} image(s) not shown: ${reason}.]`.trim(),
         images: shown,

@@ -10,9 +10,14 @@ interface ToolServer {
   tools: object[];
   /**
    * Must not fail: a failure is a result too.
-   * @param messageId The model's message that contains the call.
+   * @param caller What the client says about the one who has made the call.
    */
-  callTool(name: string, args: Record<string, unknown>, signal: AbortSignal, messageId: unknown): Promise<object>;
+  callTool(
+    name: string,
+    args: Record<string, unknown>,
+    signal: AbortSignal,
+    caller: Record<string, unknown>,
+  ): Promise<object>;
 }
 
 /**
@@ -26,8 +31,8 @@ export function serveTools({ name, tools, callTool }: ToolServer): void {
   async function call(id: unknown, params: Record<string, unknown>): Promise<void> {
     const controller = new AbortController();
     calls.set(id, controller);
-    const { messageID } = fieldsOf(params._meta);
-    const result = await callTool(String(params.name), fieldsOf(params.arguments), controller.signal, messageID);
+    const { name: tool, arguments: args, _meta: caller } = params;
+    const result = await callTool(String(tool), fieldsOf(args), controller.signal, fieldsOf(caller));
     calls.delete(id);
     if (!controller.signal.aborted) send({ id, result });
   }

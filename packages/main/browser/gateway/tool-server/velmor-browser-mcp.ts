@@ -19,14 +19,11 @@ async function callTool(
   name: string,
   args: Record<string, unknown>,
   signal: AbortSignal,
-  messageId: unknown,
+  caller: Record<string, unknown>,
 ): Promise<ToolResult> {
   try {
     const files = Array.isArray(args.files) ? args.files.map((file) => resolve(String(file))) : undefined;
-    const answer = await gateway.callTool(
-      { name: `browser_${name}`, arguments: { ...args, files }, messageId },
-      signal,
-    );
+    const answer = await gateway.callTool({ name: `browser_${name}`, arguments: { ...args, files }, caller }, signal);
     return answer.ok ? resultOf(answer.result, args) : failureOf(answer.error);
   } catch (error) {
     const message = `The app's browser cannot be reached: ${messageOf(error)}`;
