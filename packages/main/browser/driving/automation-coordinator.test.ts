@@ -126,7 +126,7 @@ test.each(['Runtime.enable', 'Input.dispatchKeyEvent'])(
   'a hanging %s fails after 7000 ms and detaches; the next operation attaches anew',
   async (hanging) => {
     const { page, run } = heldTab();
-    const press = () => run((session, signal) => session.pressKey('Enter', 'about:', signal));
+    const press = () => run((session, signal) => session.pressKey('Enter', { site: 'about:' }, signal));
     page.debugger.sendCommand.mockImplementation(async (method) => (method === hanging ? never() : frameTree()));
     const pressed = press();
     await vi.advanceTimersByTimeAsync(7000);
@@ -140,7 +140,7 @@ test.each(['Runtime.enable', 'Input.dispatchKeyEvent'])(
 
 test('a key that has waited for the next page is not pressed there', async () => {
   const { page, run } = heldTab();
-  const press = () => run((session, signal) => session.pressKey('Enter', 'about:', signal));
+  const press = () => run((session, signal) => session.pressKey('Enter', { site: 'about:' }, signal));
   page.debugger.sendCommand.mockImplementation(async (method) => {
     if (method === 'Page.getFrameTree') page.tell('message', { method: 'Runtime.executionContextsCleared' });
     return frameTree();
@@ -154,7 +154,7 @@ test('a key that finds no shown page leaves the tab usable', async () => {
   page.debugger.sendCommand.mockImplementation(async (method) =>
     method === 'Page.getFrameTree' ? never() : { data: 'AA==' },
   );
-  const pressed = run((session, signal) => session.pressKey('Enter', 'about:', signal));
+  const pressed = run((session, signal) => session.pressKey('Enter', { site: 'about:' }, signal));
   await vi.advanceTimersByTimeAsync(7000);
   expect(await pressed).toMatchObject({ code: 'TIMEOUT' });
   expect(page.debugger.isAttached()).toBe(true);

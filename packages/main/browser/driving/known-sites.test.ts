@@ -9,18 +9,20 @@ test('what one agent has seen in a shared tab is unknown to another', () => {
   const [asker, helper] = [{ sessionID: 'asker' }, { sessionID: 'helper' }];
   sites.noteLook(asker, QUIZ);
   sites.noteLook(helper, WIKI);
-  expect([sites.decidedOn(asker), sites.decidedOn(helper)]).toEqual([QUIZ, WIKI]);
+  expect([sites.decisionOn(asker).site, sites.decisionOn(helper).site]).toEqual([QUIZ, WIKI]);
 });
 
 test('all calls of one message are judged by what was known before the first, except where the agent itself has gone', () => {
   const sites = new KnownSites();
   const first = { messageID: '1' };
-  sites.noteAddress({}, `${QUIZ}/start`);
-  expect(sites.decidedOn(first)).toBe(QUIZ);
+  sites.noteAddress({}, `${QUIZ}/start`, QUIZ);
+  expect(sites.decisionOn(first).site).toBe(QUIZ);
   sites.noteLook(first, WIKI);
-  expect([sites.decidedOn(first), sites.decidedOn({ messageID: '2' })]).toEqual([QUIZ, WIKI]);
-  sites.noteAddress({ messageID: '2' }, `${QUIZ}/next`);
-  expect(sites.decidedOn({ messageID: '2' })).toBe(QUIZ);
+  expect([sites.decisionOn(first).site, sites.decisionOn({ messageID: '2' }).site]).toEqual([QUIZ, WIKI]);
+  sites.noteAddress({ messageID: '2' }, `${QUIZ}/next`, QUIZ);
+  expect(sites.decisionOn({ messageID: '2' }).site).toBe(QUIZ);
+  sites.noteAddress({}, `${QUIZ}/away`, WIKI);
+  expect(sites.decisionOn({}).site).toBe(null);
 });
 
 test('a site is no longer known after the tab has shown another one', () => {
@@ -28,8 +30,9 @@ test('a site is no longer known after the tab has shown another one', () => {
   const first = { messageID: '1' };
   sites.noteLook({}, WIKI);
   sites.noteNavigation(`${WIKI}/search`);
-  expect(sites.decidedOn(first)).toBe(WIKI);
+  const waiting = sites.decisionOn(first);
+  expect(waiting.site).toBe(WIKI);
   sites.noteNavigation(QUIZ);
   sites.noteNavigation(`${WIKI}/delete`);
-  expect([sites.decidedOn(first), sites.decidedOn({})]).toEqual([null, null]);
+  expect([waiting.site, sites.decisionOn(first).site, sites.decisionOn({}).site]).toEqual([null, null, null]);
 });

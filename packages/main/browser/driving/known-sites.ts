@@ -7,11 +7,16 @@ export interface ToolCaller {
   seesImages?: unknown;
 }
 
+/** What an agent knew when it decided on its latest calls. Null once the tab has shown another site. */
+export interface Decision {
+  site: string | null;
+}
+
 interface Knowledge {
   site: string | null;
-  /** The latest message with a call, and what the agent knew when it decided on that. */
+  /** The latest message with a call. */
   messageID: unknown;
-  decidedOn: string | null;
+  decision: Decision;
 }
 
 /**
@@ -22,14 +27,14 @@ export class KnownSites {
   /** By session: agents can share a tab, but each has seen only what it got itself. */
   private readonly agents = new Map<unknown, Knowledge>();
 
-  /** Gives the site that the agent knew when it decided on a call that has just come. */
-  decidedOn({ sessionID, messageID }: ToolCaller): string | null {
+  /** Gives what the agent knew when it decided on a call that has just come. */
+  decisionOn({ sessionID, messageID }: ToolCaller): Decision {
     const agent = this.agentOf(sessionID);
     if (messageID === undefined || messageID !== agent.messageID) {
       agent.messageID = messageID;
-      agent.decidedOn = agent.site;
+      agent.decision = { site: agent.site };
     }
-    return agent.decidedOn;
+    return agent.decision;
   }
 
   /** The agent has got the outline or the picture of a page. */
@@ -37,10 +42,11 @@ export class KnownSites {
     this.agentOf(sessionID).site = site;
   }
 
-  /** The agent itself has gone to an address. Where that has led on does not count. */
-  noteAddress({ sessionID }: ToolCaller, address: string): void {
+  /** The agent itself has gone to an address. Where that has led on, as in `shown`, does not count. */
+  noteAddress({ sessionID }: ToolCaller, address: string, shown: string): void {
     const agent = this.agentOf(sessionID);
-    agent.site = agent.decidedOn = siteOf(address);
+    const site = siteOf(address);
+    agent.site = agent.decision.site = site === siteOf(shown) ? site : null;
   }
 
   /** After a way through another site, the first one may show a page that no agent expects. */
@@ -48,12 +54,17 @@ export class KnownSites {
     const shown = siteOf(address);
     for (const agent of this.agents.values()) {
       if (agent.site !== shown) agent.site = null;
-      if (agent.decidedOn !== shown) agent.decidedOn = null;
+      if (agent.decision.site !== shown) agent.decision.site = null;
     }
   }
 
+  /** Every agent has to look at the page before it gets a key. */
+  forget(): void {
+    for (const agent of this.agents.values()) agent.site = agent.decision.site = null;
+  }
+
   private agentOf(sessionID: unknown): Knowledge {
-    const known = this.agents.get(sessionID) ?? { site: null, messageID: undefined, decidedOn: null };
+    const known = this.agents.get(sessionID) ?? { site: null, messageID: undefined, decision: { site: null } };
     this.agents.set(sessionID, known);
     return known;
   }

@@ -6,7 +6,7 @@ import { abortedError, BrowserAutomationError, invalidRequest } from './automati
 import { DebuggerLink } from './debugger-link.ts';
 import { DRAWN_STYLES, type DrawnPage, drawnElementsOf } from './drawn-page.ts';
 import { fieldOfFileChooser } from './file-chooser.ts';
-import { KnownSites, siteOf } from './known-sites.ts';
+import { type Decision, KnownSites, siteOf } from './known-sites.ts';
 import { PageElement, type Point, staleReference } from './page-element.ts';
 import { type KeyEvent, keyEventsOf, pressOf, SELECT_ALL } from './page-keys.ts';
 import { type ConsoleEntry, type NetworkEntry, PageRecords } from './page-records.ts';
@@ -112,12 +112,13 @@ export class BrowserPageSession {
     if (submit) await this.pressIn(field, keyEventsOf('Enter'), signal);
   }
 
-  /** @param knownSite What the agent knew when it decided on the key. The page may have led to another site since, which gets no key. */
-  async pressKey(key: string, knownSite: string | null, signal: AbortSignal): Promise<void> {
+  /** @param decision What the agent knew when it decided on the key. A page that it does not expect gets no key. */
+  async pressKey(key: string, decision: Decision, signal: AbortSignal): Promise<void> {
     const events = keyEventsOf(key);
     const { url, isNew } = await this.link.document(signal);
+    if (isNew) this.knownSites.forget();
     const site = siteOf(url);
-    if (site !== knownSite || isNew)
+    if (isNew || site !== decision.site)
       throw staleReference(`${key} was not pressed: first look at the page of ${site} that the tab shows now`);
     await this.sendKeyEvents(events, signal);
   }

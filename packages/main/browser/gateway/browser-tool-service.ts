@@ -159,7 +159,7 @@ export class BrowserAutomationService {
       const failure = loadFailure(viewManager.firstErrorOf(created.tabId), url);
       if (failure instanceof BrowserAutomationError) throw failure;
       const held = this.hold(context, viewManager, created.tabId, page);
-      this.sessions.get(tabKeyOf(context.runtimeId, created.tabId), page).knownSites.noteAddress(caller, url);
+      this.sessions.get(tabKeyOf(context.runtimeId, created.tabId), page).knownSites.noteAddress(caller, url, page.url);
       return held;
     } catch (error) {
       // The tab gets no handle. If its creation has failed, that error is thrown here.
@@ -231,7 +231,7 @@ export class BrowserAutomationService {
       checkShownUrl(page.url, directory);
     };
     const assertReplaceable = () => viewManager.assertReplaceable(lease.tabId);
-    const knownSite = this.sessions.get(tabKey, page).knownSites.decidedOn(caller);
+    const decision = this.sessions.get(tabKey, page).knownSites.decisionOn(caller);
     return this.coordinator.run({
       lease,
       webContents: page,
@@ -240,8 +240,8 @@ export class BrowserAutomationService {
       operation: async (session, signal) => {
         if (!operation.leavesPage) checkShownUrl(page.url, directory);
         session.seenSite = null;
-        const noteAddress = (address: string) => session.knownSites.noteAddress(caller, address);
-        const access = { page, session, signal, knownSite, noteAddress, assertAllowed, assertReplaceable };
+        const noteAddress = (address: string) => session.knownSites.noteAddress(caller, address, page.url);
+        const access = { page, session, signal, decision, noteAddress, assertAllowed, assertReplaceable };
         const result = await operation.run(access);
         const tab = viewManager.recordOf(lease.tabId);
         if (tab?.holdsUserWork) await nextTurnOf(page);

@@ -6,7 +6,7 @@ import { frameTree, testView } from '../testing/test-view.ts';
 import { BrowserAutomationService } from './browser-tool-service.ts';
 import { PAGE_TOOLS } from './page-tools.ts';
 
-const ALLOWED = { knownSite: null, noteAddress: () => {}, assertAllowed() {}, async assertReplaceable() {} };
+const ALLOWED = { decision: { site: null }, noteAddress: () => {}, assertAllowed() {}, async assertReplaceable() {} };
 const NODES = [{ nodeId: '1', role: { value: 'heading' }, name: { value: 'Paid' } }];
 
 test.each(['Runtime.enable', 'DOMSnapshot.captureSnapshot', 'Accessibility.getFullAXTree'])(
@@ -46,7 +46,7 @@ async function agentInPage() {
   manager.registerSurfaceWebContents(tabId, page);
   const { pageHandle } = coordinator.claim(runtimeId, tabId, 'client', page);
   manager.markAgentTabActive(tabId);
-  coordinator.sessions.get(tabKeyOf(runtimeId, tabId), page).knownSites.noteAddress({}, 'about:blank');
+  coordinator.sessions.get(tabKeyOf(runtimeId, tabId), page).knownSites.noteLook({}, 'about:');
   const context = { runtimeId, clientId: 'client', mcpClient: true };
   const call = (name: string, values: object = {}) =>
     service.callTool(context, { name, arguments: { pageHandle, ...values } });

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageView } from '@velmor/desktop-shell';
 import { raceWithAbort } from '../driving/abort-race.ts';
 import { abortedError, BrowserAutomationError, invalidRequest, loadFailure } from '../driving/automation-errors.ts';
+import type { Decision } from '../driving/known-sites.ts';
 import type { BrowserPageSession, ScreenshotFormat } from '../driving/page-session.ts';
 import { BLANK_URL } from '../tabs/browser-tab.ts';
 import { checkFileUrl } from '../tabs/local-file-check.ts';
@@ -28,7 +29,7 @@ interface PageAccess {
   session: BrowserPageSession;
   signal: AbortSignal;
   /** What the agent knew when it decided on the call. */
-  knownSite: string | null;
+  decision: Decision;
   /** Call this when the agent itself has gone to an address. */
   noteAddress(address: string): void;
   /** Fails while the user is active in the tab, and when they have led it to a file outside the workspace. */
@@ -68,8 +69,8 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
     browser_type: type,
     browser_press_key: (args) => {
       const key = requiredText(args, 'key');
-      return operation(async ({ session, signal, knownSite }) => {
-        await session.pressKey(key, knownSite, signal);
+      return operation(async ({ session, signal, decision }) => {
+        await session.pressKey(key, decision, signal);
         return { pressed: key };
       });
     },
