@@ -110,7 +110,6 @@ test('what others have made since the task began is not delivered after a look a
     'checkout --quiet notes',
     'checkout --quiet v1',
     'fetch --quiet origin refs/merge-requests/1/head; checkout --quiet FETCH_HEAD',
-    'checkout --quiet feature; rebase --quiet develop',
   ]) {
     run(look);
     expect(await settle(), look).toBe(true);
@@ -132,6 +131,7 @@ test('what an employee makes of the work of others is not delivered, nor what gi
   for (const work of [
     'checkout --quiet notes; commit --quiet --allow-empty --message New',
     'checkout --quiet feature; commit --quiet --amend --allow-empty --message Changed',
+    'checkout --quiet v1; rebase --quiet develop',
     'checkout --quiet v1; -c sequence.editor=sed$IFS-i$IFS/^pick/s//reword/ -c core.editor=true rebase -i v1~',
     'checkout --quiet -b fix; commit --quiet --allow-empty --message New; merge --quiet origin/feature',
     'checkout --quiet notes; reflog expire --expire=now HEAD',

@@ -6,12 +6,15 @@ import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
 // An entry begins with what git has done. The subject of a commit may follow, and can say anything.
 const MAKES =
   /^(?:commit|cherry-pick: (?!fast-forward$)|revert: |am: |filter-branch: |(?:merge|pull)\b.*: Merge made )/;
-/** These change the commit that HEAD was on. */
-const CHANGES = /^(?:commit \(amend\)|rebase[^:]* \((?:reword|squash)\)): /;
-const COPIES = /^(?:rebase|pull)\b/;
+const AMENDS = 'commit (amend): ';
+/** The steps of a rebase that make a commit. */
+const COPIES = /^(?:rebase|pull\b[^:]*) \((?!start|finish|abort)\w+\): /;
 
 interface WorktreeLog {
-  /** The commits that were made in the worktree. The value is false for one that has changed a commit of somebody else. */
+  /**
+   * The commits that were made in the worktree. The value is false for a changed or copied one of somebody else, and for a copy
+   * whose original is not known.
+   */
   made: Map<string, boolean>;
   /** The log was emptied. Git then shows that of the current branch instead. */
   isEmptied: boolean;
@@ -25,18 +28,22 @@ export async function readWorktreeLog(worktree: string): Promise<WorktreeLog> {
   const made = new Map<string, boolean>();
   /** By what a copy keeps: the time of the author, and the subject. */
   const originals = new Map<string, boolean>();
-  let previous = '';
+  let [previous, previousTime] = ['', ''];
   for (const entry of entries) {
     const [commit = '', action = '', ...rest] = entry.split('\t');
     const original = rest.join('\t');
-    let isOwn = COPIES.test(action) ? originals.get(original) : undefined;
-    if (CHANGES.test(action)) isOwn ??= made.get(previous) === true;
+    const [time = ''] = original.split(' ', 1);
+    const isChanged = () => made.get(previous) === true;
+    let isOwn: boolean | undefined;
+    if (action.startsWith(AMENDS)) isOwn = isChanged();
+    // A copy with another subject follows the one that it changes.
+    else if (COPIES.test(action)) isOwn = originals.get(original) ?? (time === previousTime && isChanged());
     else if (MAKES.test(action)) isOwn = true;
     if (isOwn !== undefined) {
       made.set(commit, isOwn);
       originals.set(original, isOwn);
     }
-    previous = commit;
+    [previous, previousTime] = [commit, time];
   }
   return { made, isEmptied: !readIfPresent(file)?.length };
 }
