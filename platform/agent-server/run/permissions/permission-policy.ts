@@ -15,10 +15,10 @@ export class PermissionPolicy {
     return new PermissionPolicy(this.rules, caller);
   }
 
-  /** The same rules, each also with another form of its pattern. */
-  withForms(formOf: (pattern: string) => string): PermissionPolicy {
-    const rules = this.rules.flatMap((rule) => [rule, { ...rule, pattern: formOf(rule.pattern) }]);
-    return new PermissionPolicy(rules, this.ceiling?.withForms(formOf));
+  /** The rules for one permission, each also with another form of its pattern. */
+  withForms(permission: string, formOf: (pattern: string) => string): PermissionPolicy {
+    const rules = this.rulesFor(permission).flatMap((rule) => [rule, { ...rule, pattern: formOf(rule.pattern) }]);
+    return new PermissionPolicy(rules, this.ceiling?.withForms(permission, formOf));
   }
 
   /**

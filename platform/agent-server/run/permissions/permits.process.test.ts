@@ -175,6 +175,19 @@ test('links above the project and in the folders of rules change neither request
   expect(await results).toEqual(['1\tA', '1\tB', expect.stringContaining('sh'), expect.stringContaining('Created')]);
 });
 
+test('in a project that is opened through a link, the rules for its files hold by each path', async () => {
+  const agent = await startAgent({ files: { secret: PRIVATE, '.git/config': 'A' } });
+  renameSync(agent.server.workspace, agent.path('../moved'));
+  symlinkSync('moved', agent.server.workspace);
+  symlinkSync('.git', agent.path('docs'));
+  const [docs, secret] = ['docs', 'secret'].map((name) => agent.path(`../moved/${name}`));
+  const permission = { read: { secret: 'deny' }, write: { '*': 'ask', [`${docs}/**`]: 'allow' } };
+  agent.write('.zarn/zarn.jsonc', { permission });
+  const results = agent.results(read(`${secret}`), write(`${docs}/new`));
+  expect(await agent.permit('reject')).toEqual(['write', agent.path('.git/new')]);
+  expect(await results).toEqual([failure('deny'), failure('rejected')]);
+});
+
 test('a session whose folder has become a link out of the project has no more rights there', async () => {
   const agent = await startAgent({ permission: { external_directory: 'ask' } });
   agent.write('../user/key', PRIVATE);

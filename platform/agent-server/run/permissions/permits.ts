@@ -141,9 +141,11 @@ function nameToShow(scope: RunScope, { real }: Place): string {
 /** For a link, the stricter rule of both places holds. */
 function judgeAt({ policy, folder }: RunScope, permission: string, { path, real }: Place): PermissionAction {
   const action = policy.judge(permission, formsOf(path, folder.run));
-  if (real === path) return action;
-  const rules = policy.withForms((pattern) => realPatternOf(pattern, folder.workspace));
-  return stricterOf(action, rules.judge(permission, formsOf(real, realPathOf(folder.run))));
+  const run = realPathOf(folder.run);
+  // In a project behind a link, a call may still name the real path.
+  if (real === path && run === folder.run) return action;
+  const rules = policy.withForms(permission, (pattern) => realPatternOf(pattern, folder.workspace));
+  return stricterOf(action, rules.judge(permission, formsOf(real, run)));
 }
 
 /** Outside the run's folder or the project, because the former can have become a link that leads out of the latter. */

@@ -2,7 +2,6 @@ import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { existingPathOf } from '@velmor/shared/existing-path';
 import { realPathOf } from '@velmor/shared/real-path';
-import { wayInside } from '../../files/confinement.ts';
 
 /** A file or folder that a tool is about to touch. */
 export interface Place {
@@ -27,9 +26,11 @@ export function realPatternOf(pattern: string, project: string): string {
   const star = pattern.indexOf('*');
   const end = star < 0 ? pattern.length : pattern.lastIndexOf('/', star);
   if (!isAbsolute(pattern) || end === 0) return pattern;
-  const folder = resolve(pattern.slice(0, end));
-  const way = wayInside(project, folder);
-  const real = way === undefined ? realPathOf(folder) : join(realPathOf(project), way);
+  const names = resolve(pattern.slice(0, end)).split(sep);
+  const top = realPathOf(project);
+  // The rule may name the project by another path than the user has opened it by.
+  const depth = names.findIndex((_, index) => realPathOf(names.slice(0, index + 1).join(sep) || sep) === top) + 1;
+  const real = depth > 0 ? join(top, ...names.slice(depth)) : realPathOf(names.join(sep));
   return real.replaceAll(sep, '/') + pattern.slice(end);
 }
 
