@@ -10,7 +10,7 @@ export function withVisibleMarks(text: string): string {
   return text.replace(DIRECTION_MARKS, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
 }
 
-const GAP = /[\s\p{Cc}\p{Default_Ignorable_Code_Point}\u2800]{3,}/gu;
+const GAP = /[\s\p{Cc}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffc]{3,}/gu;
 
 /** Closes gaps of blank and invisible characters, because what follows a long one would be out of sight. */
 export function withoutGaps(text: string): string {
