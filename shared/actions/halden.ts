@@ -20,6 +20,8 @@ export interface ServiceConnectionInfo {
 export interface ServiceInfo extends ServiceConnectionInfo {
   running: true;
   pid: number | null;
+  /** Set while the process is replaced: another user's program can listen at its address meanwhile. */
+  renewal?: Promise<void>;
 }
 
 /** An invalid agent configuration that keeps the server from starting, and waits for the user's choice. */
@@ -199,6 +201,8 @@ export interface HaldenActions {
 export interface HaldenMessages {
   /** After every start, every replacement of the server's process and every change of the active workspace. */
   haldenServiceUpdated: ServiceConnectionInfo;
+  /** The server's process is about to be replaced. "haldenServiceUpdated" or "haldenServiceLost" follows. */
+  haldenServiceReplacing: Record<string, never>;
   /**
    * The server that the pages were told of has died, or a restart has not brought it back. The host starts none by
    * itself: a page that wants one asks for "halden:ensureStarted". Sent once for each server, and never after a stop.

@@ -1,5 +1,6 @@
 import { NEWER_SESSION_STORE } from '@velmor/shared/database-faults';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { isServerUnavailable } from '../../shell/agent-server/api-error.ts';
 import { onWindowEvent } from '../../shell/base/window-events.ts';
 import { untypedHub } from '../../shell/host/event-hub.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
@@ -143,14 +144,33 @@ test('a refused start waits for the user; a lost server is asked for again', asy
   expect(state()).toMatchObject({ status: 'ready', client: { token: 'second' }, selectedWsId: 'b' });
 });
 
-test('an operation that began before a restart of the server goes on with the new tokens', async () => {
+test('while the server is replaced, requests wait for the next one, and go on with its tokens', async () => {
   const { state } = await signIn();
   const { client } = state();
-  await push('haldenServiceUpdated', { ...INFO, token: 'second' });
-  expect(state().client).toMatchObject({ token: 'second' });
   const send = vi.spyOn(globalThis, 'fetch');
-  await client?.listWorkspaces();
-  expect(send.mock.lastCall?.[1]?.headers).toMatchObject({ Authorization: 'Bearer second' });
+  for (const token of ['second', 'third']) {
+    await push('haldenServiceReplacing');
+    send.mockClear();
+    const waiting = client?.listWorkspaces();
+    await pass();
+    expect(send).not.toHaveBeenCalled();
+    await push('haldenServiceUpdated', { ...INFO, token });
+    await waiting;
+    expect(state().client).toMatchObject({ token });
+    const headers = expect.objectContaining({ Authorization: `Bearer ${token}` });
+    expect(send.mock.calls[0]).toEqual(['http://server/workspaces', expect.objectContaining({ headers })]);
+  }
+});
+
+test.each([
+  ['the next one has another address', 'haldenServiceUpdated', { ...INFO, baseUrl: 'http://other', token: 'second' }],
+  ['the user signs out', 'auth:loggedOut', {}],
+])('requests that wait for a server fail when %s', async (_, message, params) => {
+  const { state } = await signIn();
+  await push('haldenServiceReplacing');
+  const waiting = state().client?.listWorkspaces().catch(isServerUnavailable);
+  await push(message, params);
+  expect(await waiting).toBe(true);
 });
 
 test('after a sign-out neither a late answer nor a push changes anything, and the next sign-in starts again', async () => {

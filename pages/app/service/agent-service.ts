@@ -50,6 +50,8 @@ export class AgentService {
     setterOf(this.store, 'permissionBySessionId'),
   );
 
+  /** Sends the requests that wait for a server, if one runs at their address, and else lets them fail. */
+  private endPause: (isRunning: boolean) => void = () => undefined;
   private signedIn = false;
   private inWorkMode = false;
   private started = false;
@@ -141,7 +143,11 @@ export class AgentService {
         this.loader.pause();
         this.disconnect({ workspaces, selectedWsId, selectedSessionId });
       },
-      haldenServiceLost: () => this.keeper.serverLost(),
+      haldenServiceReplacing: () => this.pauseRequests(),
+      haldenServiceLost: () => {
+        this.pauseRequests();
+        this.keeper.serverLost();
+      },
       haldenServiceUpdated: (info) => {
         const before = this.store.getState();
         this.keeper.serverAnnounced();
@@ -183,13 +189,24 @@ export class AgentService {
       connection.baseUrl === known.baseUrl &&
       connection.token === known.token &&
       connection.hostToken === known.hostToken;
-    const client = same ? known.client : createAgentServerClient(connection);
-    // The next step of a dialog, or a request that is repeated after a repair, still uses the last client.
-    if (client && client.baseUrl === known.client?.baseUrl) Object.assign(known.client.tokens, client.tokens);
+    const client = same ? known.client : createAgentServerClient(connection, known.client);
+    if (!same) this.endPause(client?.tokens === known.client?.tokens);
     this.store.setState({ ...connection, client, status: 'ready', errorMsg: '' });
   }
 
+  /** Requests wait from now on until a server is announced. */
+  private pauseRequests(): void {
+    const tokens = this.store.getState().client?.tokens;
+    if (!tokens || tokens.renewal) return;
+    tokens.renewal = new Promise((resolve, reject) => {
+      // The same error as that of a server that cannot be reached.
+      this.endPause = (isRunning) => (isRunning ? resolve() : reject(new Error('Failed to fetch')));
+    });
+    tokens.renewal.catch(() => undefined);
+  }
+
   private fail(error: unknown): void {
+    this.endPause(false);
     const reason = messageOf(error);
     rendererLogger.error('[HaldenContext] Failed to start service:', reason);
     const newer = reason.includes(NEWER_SESSION_STORE);
@@ -203,6 +220,7 @@ export class AgentService {
   }
 
   private disconnect(kept: Partial<HaldenState> = {}): void {
+    this.endPause(false);
     this.generation++;
     this.signedIn = false;
     this.started = false;

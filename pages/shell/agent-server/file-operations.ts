@@ -25,8 +25,9 @@ export const fileOperations = (server: ServerConnection) => ({
     body.append('file', file);
     if (wantedPath) body.append('path', wantedPath);
 
-    const request = { ...server.tokens, ...TRANSFER, body };
-    const { ok, status, text } = await requestRaw(server.baseUrl, route`/workspace/${workspaceId}/inbox`, request);
+    const { ok, status, text } = await server.whenRunning((tokens) =>
+      requestRaw(server.baseUrl, route`/workspace/${workspaceId}/inbox`, { ...tokens, ...TRANSFER, body }),
+    );
     const reply = fieldsOf(parseJsonOrNull(text));
     if (!ok) {
       const message = typeof reply.message === 'string' ? reply.message : text.trim();
@@ -69,7 +70,7 @@ export const fileOperations = (server: ServerConnection) => ({
 });
 
 function download(server: ServerConnection, path: string) {
-  return requestBinary(server.baseUrl, path, { ...server.tokens, ...TRANSFER });
+  return server.whenRunning((tokens) => requestBinary(server.baseUrl, path, { ...tokens, ...TRANSFER }));
 }
 
 function pathsOf(reply: unknown): unknown[] {

@@ -1,10 +1,20 @@
 import { type RequestOptions, requestJson } from './http-request.ts';
 
-/** The address and tokens of one server process. `baseUrl` has no trailing slash. */
+export interface ServerTokens {
+  token: string;
+  hostToken?: string;
+  /**
+   * Set while no server runs at the address, where another user's program can listen meanwhile. Resolves when these are the
+   * tokens of the next process there.
+   */
+  renewal?: Promise<void>;
+}
+
+/** The address and tokens of the server. `baseUrl` has no trailing slash. */
 export class ServerConnection {
   constructor(
     readonly baseUrl: string,
-    readonly tokens: { token: string; hostToken?: string },
+    readonly tokens: ServerTokens,
   ) {}
 
   get<Reply = unknown>(path: string, options?: RequestOptions): Promise<Reply> {
@@ -16,8 +26,15 @@ export class ServerConnection {
   }
 
   send<Reply = unknown>(method: string, path: string, body?: unknown, options?: RequestOptions): Promise<Reply> {
-    // The server is started by the host and builds its replies from the same shared records.
-    return requestJson(this.baseUrl, path, { ...options, ...this.tokens, method, body }) as Promise<Reply>;
+    return this.whenRunning(
+      // The server is started by the host and builds its replies from the same shared records.
+      (tokens) => requestJson(this.baseUrl, path, { ...options, ...tokens, method, body }) as Promise<Reply>,
+    );
+  }
+
+  whenRunning<Reply>(send: (tokens: ServerTokens) => Promise<Reply>): Promise<Reply> {
+    const { renewal } = this.tokens;
+    return renewal === undefined ? send(this.tokens) : renewal.then(() => this.whenRunning(send));
   }
 }
 

@@ -46,6 +46,10 @@ export class AgentEvents implements LifecycleListener {
     this.globalSse.restart(server);
   }
 
+  onReplacing(): void {
+    this.globalSse.hold();
+  }
+
   onReplaced(): void {
     // The old process sends this event itself, unless it was killed while it stopped.
     for (const { directory } of this.activityStore.snapshot()) {

@@ -91,8 +91,14 @@ export class GlobalSSE extends GuardedEmitter<StreamEvents> {
     else this.ensureConnected();
   }
 
+  /** Keeps the connection until it ends, and opens no other before `reconnect`. */
+  hold(): void {
+    this.paused = true;
+  }
+
   /** Opens a new connection to a server that was replaced at the same address. */
   reconnect(): void {
+    this.paused = false;
     this.connectAfresh();
   }
 

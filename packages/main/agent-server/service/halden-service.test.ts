@@ -19,7 +19,8 @@ function setUp() {
   const launcher = {
     launch: vi.fn(async () => SERVER),
     hasAgentProgram: vi.fn(() => true),
-    replace: vi.fn(async (_workspace: string, _options: object) => ({ token: 't2', hostToken: 'h2', pid: 2 })),
+    prepareReplacement: vi.fn(async (_workspace: string, _options: object) => ({})),
+    replace: vi.fn(async () => ({ token: 't2', hostToken: 'h2', pid: 2 })),
     onCrash() {},
     assertAlive() {},
     async stop() {},
@@ -85,19 +86,32 @@ it('reloads the active workspace, activates another, and replaces the process on
     true,
     true,
   ]);
-  expect(launcher.replace.mock.calls.map(([workspace, options]) => [workspace, options])).toEqual([
+  expect(launcher.prepareReplacement.mock.calls).toEqual([
     ['/b', {}],
     ['/b', { envRefresh: true }],
   ]);
 });
 
-it('gives the tokens of a new process to everybody who holds the server, and to the pages', async () => {
-  const { service, pages } = setUp();
+it('gives the tokens of a new process to everybody who holds the server, and sends nothing to its port before', async () => {
+  const { service, pages, launcher, posted } = setUp();
   const info = await service.start('/a');
   await service.activateWorkspace('ws_a');
+  posted.length = 0;
+  const messages = () => pages.broadcastToWindows.mock.calls.map(([name]) => name);
+  const requests: unknown[] = [];
+  launcher.replace.mockImplementation(async () => {
+    expect(messages().at(-1)).toBe('haldenServiceReplacing');
+    await new Promise(setImmediate);
+    requests.push(service.reloadWorkspaceEngine());
+    await new Promise(setImmediate);
+    expect(posted).toEqual([]);
+    return { token: 't2', hostToken: 'h2', pid: 2 };
+  });
 
   await service.restartZarnForEnvRefresh();
 
+  await Promise.all(requests);
+  expect(posted).toEqual(['/workspace/ws_a/engine/reload']);
   expect(info).toMatchObject({ baseUrl: SERVER.baseUrl, token: 't2', hostToken: 'h2', pid: 2 });
   expect(service.getServiceInfo()).toBe(info);
   const [name, told] = pages.broadcastToWindows.mock.lastCall ?? [];

@@ -354,10 +354,16 @@ export class HaldenService {
     }
     const { signal } = this.wanted;
     try {
-      this.bus.emitReplacing();
-      const replaced = await this.launcher.replace(request.path, options, signal);
+      const prepared = await this.launcher.prepareReplacement(request.path, options);
       signal.throwIfAborted();
-      const info = Object.assign(this.requireRunning(), replaced);
+      const info = this.requireRunning();
+      this.pages.broadcastToWindows('haldenServiceReplacing', {});
+      this.bus.emitReplacing();
+      info.renewal = this.launcher.replace(prepared).then((replaced) => {
+        Object.assign(info, replaced, { renewal: undefined });
+      });
+      await info.renewal;
+      signal.throwIfAborted();
       this.bus.emitReplaced();
       await this.readyCondition();
       signal.throwIfAborted();
@@ -446,7 +452,7 @@ export class HaldenService {
   }
 }
 
-export function connectionOf({ running, pid, ...connection }: ServiceInfo): ServiceConnectionInfo {
+export function connectionOf({ running, pid, renewal, ...connection }: ServiceInfo): ServiceConnectionInfo {
   return connection;
 }
 

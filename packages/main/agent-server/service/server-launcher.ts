@@ -27,6 +27,7 @@ export interface ReloadOptions {
 }
 
 type ReplacedProcess = Pick<ServiceInfo, 'token' | 'hostToken' | 'pid'>;
+type PreparedProcess = Pick<ServerOptions, 'zarnBin' | 'workspace' | 'env'>;
 type LaunchedServer = ReplacedProcess & Pick<ServiceInfo, 'baseUrl' | 'port'>;
 
 export interface LauncherNeeds {
@@ -69,16 +70,17 @@ export class ServerLauncher {
     return { ...tokens, port, baseUrl: `http://127.0.0.1:${port}`, pid: supervisor.pid };
   }
 
+  prepareReplacement(workspace: string, { envRefresh }: ReloadOptions): Promise<PreparedProcess> | PreparedProcess {
+    const env = envRefresh ? null : this.lastEnv;
+    if (env) return { zarnBin: this.requireZarnBin(), workspace, env };
+    return this.prepare(workspace, 'failed to sync model config before env refresh');
+  }
+
   /**
    * Starts a new process on the port of the running one. It gets new tokens: while no server listens, another user's
    * program can take the port and read the old ones.
    */
-  async replace(workspace: string, { envRefresh }: ReloadOptions, signal: AbortSignal): Promise<ReplacedProcess> {
-    const env = envRefresh ? null : this.lastEnv;
-    const prepared = env
-      ? { zarnBin: this.requireZarnBin(), workspace, env }
-      : await this.prepare(workspace, 'failed to sync model config before env refresh');
-    signal.throwIfAborted();
+  async replace(prepared: PreparedProcess): Promise<ReplacedProcess> {
     const { supervisor } = this.needs;
     const tokens = newTokens();
     if (!(await supervisor.restartZarn({ ...prepared, ...tokens }))) throw new Error('Halden service is not running');

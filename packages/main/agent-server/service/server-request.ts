@@ -1,6 +1,6 @@
-import type { ServiceConnectionInfo } from '@velmor/shared/actions/halden';
+import type { ServiceInfo } from '@velmor/shared/actions/halden';
 
-export type ServerAccess = Pick<ServiceConnectionInfo, 'baseUrl' | 'token' | 'hostToken'>;
+export type ServerAccess = Pick<ServiceInfo, 'baseUrl' | 'token' | 'hostToken' | 'renewal'>;
 
 export interface ServerRequest {
   /** GET by default, POST when there is a body. */
@@ -41,7 +41,12 @@ export async function sendRepaired(
 }
 
 /** Sends a request whose answer is a stream. Redirects are refused, because the headers contain both tokens. */
-export function fetchFromServer(server: ServerAccess, path: string, request: ServerRequest = {}): Promise<Response> {
+export async function fetchFromServer(
+  server: ServerAccess,
+  path: string,
+  request: ServerRequest = {},
+): Promise<Response> {
+  await server.renewal;
   const { body, method = body ? 'POST' : 'GET', headers, signal } = request;
   return fetch(server.baseUrl + path, {
     method,
