@@ -173,7 +173,11 @@ test('a key reaches only a site that the agent knew when it called', async () =>
 
   // Where the agent itself has gone, it needs no new look after each step. Elsewhere, a picture is one.
   await go('/search');
-  for (const step of [enter, () => page.call('reload'), enter]) await step();
+  await page.call('reload');
+  await enter();
+  // The address alone is no look. A key that comes before the next page would be refused.
+  await page.call('wait_for', { urlContains: 'word=tea' });
+  await enter();
   await go('/away');
   await page.call('screenshot', { caller: { seesImages: false } });
   await expect(enter()).rejects.toThrow(/^STALE_REF/);
