@@ -106,7 +106,8 @@ it('never asks again for a command that was always allowed to a sub-agent, also 
   await view.button('始终允许').click();
   await view.says('Three times.');
   await view.idle();
-  expect([runs(), await request.count()]).toEqual([3, 0]);
+  expect(runs()).toBe(3);
+  await request.waitFor({ state: 'hidden' });
 
   // The new server does not know the answer, so the host gives it.
   const forgetful = home.servers();

@@ -91,7 +91,7 @@ async function employeeAmongOthers() {
   for (const branch of ['feature', 'notes']) {
     git('switch', '--quiet', '--create', branch, 'main');
     git('rm', '--quiet', 'README.md');
-    git('commit', '--quiet', '--message', branch);
+    git('-c', 'user.name=Colleague', 'commit', '--quiet', '--message', branch);
   }
   git('switch', '--quiet', 'develop');
   git('tag', 'v1', 'feature');

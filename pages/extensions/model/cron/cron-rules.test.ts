@@ -95,9 +95,9 @@ test('a job whose last day is over needs another one, which switches it on again
 });
 
 test('a one-time job that was saved in another time zone is shown with the local time of its moment', () => {
-  const job = { cron: '30 14 5 2 *', validUntil: Date.parse('2027-02-05T20:31') };
-  expect(fillJobForm(job, 'a').schedule).toEqual(once('2027-02-05T20:30'));
-  expect(cronOfJob(job)).toBe('30 20 5 2 *');
+  const job = { cron: '30 14 5 2 *', validUntil: Date.parse('2027-02-05T15:31') };
+  expect(fillJobForm(job, 'a').schedule).toEqual(once('2027-02-05T15:30'));
+  expect(cronOfJob(job)).toBe('30 15 5 2 *');
   // The last day of a yearly job says nothing about its time.
   expect(cronOfJob({ ...job, validUntil: Date.parse('2027-02-06T00:00') - 1 })).toBe('30 14 5 2 *');
 });
