@@ -11,15 +11,17 @@ import { listProcesses } from './process-queries.ts';
 import { SidecarRegistry } from './sidecar-registry.ts';
 import { EXITED_EARLY, PORT_TAKEN, STOPPED_EARLY, Supervisor } from './supervisor.ts';
 
-/** A server that does what the real one never should: it leaves a child behind, outside its process group. */
-const UNTIDY_SERVER = `#!/usr/bin/env node
+const SERVER = `#!/usr/bin/env node
 process.title = process.argv[1];
-require('child_process').spawn('tail', ['-f', process.argv[1]], { detached: true, stdio: 'ignore' });
 require('http')
   .createServer((_, response) => response.end('{"ok":true,"version":"1"}'))
   .listen(Number(process.argv[process.argv.indexOf('--port') + 1]), '127.0.0.1', () => {
     console.log('{"severityText":"INFO","body":"Listening on 127.0.0.1"}');
   });`;
+
+/** It does what the real one never should: it leaves a child behind, outside its process group. */
+const UNTIDY_SERVER = `${SERVER}
+require('child_process').spawn('tail', ['-f', process.argv[1]], { detached: true, stdio: 'ignore' });`;
 
 async function install(program: string) {
   const folder = mkdtempSync(join(tmpdir(), 'my 程序-'));
@@ -122,7 +124,7 @@ it('tells a taken port from other failures, also when the port is free again by 
 });
 
 it('sends nothing to another program that listens on the port before the server does', async () => {
-  const { supervisor, options } = await install(UNTIDY_SERVER);
+  const { supervisor, options } = await install(SERVER);
   const requests: unknown[] = [];
   const other = createServer(({ url }, response) => {
     requests.push(url);

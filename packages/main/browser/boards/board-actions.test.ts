@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -232,12 +232,16 @@ test('a board that a crash has left half written names the file with its former 
 });
 
 test('a damaged board is reported also when a pipe has the name of a file with former content', async () => {
-  const { folder, path, data } = await newBoard();
-  const pipe = join(folder, 'pipe');
+  const { folder, path } = await newBoard();
+  const [whole, pipe] = [join(folder, 'whole'), join(folder, 'pipe')];
+  renameSync(path, whole);
   execFileSync('mkfifo', [pipe]);
+  // A program that did read the pipe would get the former content from it.
+  const writer = spawn('cp', [whole, pipe]);
+  onTestFinished(() => void writer.kill());
   symlinkSync(pipe, join(folder, '.before-change-1'));
-  writeFileSync(path, '{');
-  expect(await data('board:read')).toMatchObject({ code: 'INVALID_VBOARD', message: `invalid JSON in board: ${path}` });
+  writeFileSync(path, readFileSync(whole, 'utf8').slice(0, -2));
+  await expect(readBoardFile(path)).rejects.toMatchObject({ message: `invalid JSON in board: ${path}` });
 });
 
 test("another writer's lock is respected until it is stale", async () => {

@@ -351,7 +351,7 @@ test('new work follows a default branch that was renamed on the service', async 
   expect(await currentDefaultBranch(repo)).toBe('main');
   git(origin, 'branch', '--move', 'main', 'trunk');
   expect(await currentDefaultBranch(repo)).toBe('trunk');
-  renameSync(origin, `${origin}-away`);
+  git(repo, 'remote', 'set-url', 'origin', `${origin}-away`);
   expect(await currentDefaultBranch(repo)).toBe('main');
 });
 
