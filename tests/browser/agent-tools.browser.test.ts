@@ -169,11 +169,18 @@ test('a key reaches only a site that the agent knew when it called', async () =>
   const caller = { messageID: 'msg_1' };
   await page.call('wait_for', { text: 'Delete page', caller });
   await expect(page.call('press_key', { key: 'Enter', caller })).rejects.toThrow(/^STALE_REF/);
+  // The rest of a long page doesn't show what it begins with.
+  const readOn = () => page.call('snapshot', { fromLine: 2 });
+  await answerQuiz();
+  await page.call('wait_for', { urlContains: '/wiki' });
+  await expect(readOn()).rejects.toThrow(/^STALE_REF/);
+  await expect(enter()).rejects.toThrow(/^STALE_REF/);
   expect(site.requests.join()).not.toContain('/deleted');
 
   // Where the agent itself has gone, it needs no new look after each step. Elsewhere, a picture is one.
   await go('/search');
   await page.call('reload');
+  await readOn();
   await enter();
   // The address alone is no look. A key that comes before the next page would be refused.
   await page.call('wait_for', { urlContains: 'word=tea' });

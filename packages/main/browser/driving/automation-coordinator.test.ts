@@ -161,6 +161,19 @@ test('a key that finds no shown page leaves the tab usable', async () => {
   expect(await run((session, signal) => session.captureScreenshot('png', 80, signal))).toHaveLength(1);
 });
 
+test('a click in a page that is busy times out, as other commands do', async () => {
+  const { page, run } = heldTab();
+  const nodes = [{ nodeId: '1', role: { value: 'button' }, backendDOMNodeId: 1 }];
+  const object = { objectId: '1' };
+  page.debugger.sendCommand.mockImplementation(async (method) =>
+    method === 'DOM.getBoxModel' ? never() : { nodes, documents: [], strings: [], object, result: {}, ...frameTree() },
+  );
+  const { text } = (await run((session, signal) => session.snapshot(signal))) as { text: string };
+  const clicked = run((session, signal) => session.click(/e_\w+/.exec(text)?.[0] ?? '', signal));
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(await clicked).toMatchObject({ code: 'TIMEOUT' });
+});
+
 test('a reference belongs to the document of its snapshot, and so do the keys that its field gets', async () => {
   const { page, run } = heldTab();
   let shown = 'first';

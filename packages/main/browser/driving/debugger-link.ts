@@ -12,7 +12,7 @@ interface FrameTree {
 interface ShownDocument {
   id: string;
   url: string;
-  /** It has come only while it was asked for. */
+  /** It has replaced another document while the question waited for its answer. */
   isNew: boolean;
 }
 

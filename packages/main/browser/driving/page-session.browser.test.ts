@@ -253,7 +253,7 @@ test('a text is found at the end of a long page, and the snapshot leads there', 
   const read: string[] = [];
   for (; fromLine > 0; fromLine = Number(/fromLine (\d+)/.exec(read.at(-1) ?? '')?.[1] ?? 0)) {
     if (fromLine > 1) read.pop();
-    read.push(...(await session.snapshot(signal, fromLine)).text.split('\n'));
+    read.push(...(await session.snapshot(signal, fromLine, { site: 'data:' })).text.split('\n'));
   }
   expect(read.filter((each) => each.includes('heading "Part'))).toHaveLength(1200);
   expect(read[line - 1]).toContain('Text 1200');

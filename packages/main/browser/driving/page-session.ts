@@ -72,8 +72,9 @@ export class BrowserPageSession {
     this.link.close(detach);
   }
 
-  async snapshot(signal: AbortSignal, fromLine?: number): Promise<PageSnapshot> {
-    return (await this.outline(signal, { fromLine })).snapshot;
+  /** @param decision What the agent knew when it decided to read on. It has to see first what an unexpected page begins with. */
+  async snapshot(signal: AbortSignal, fromLine?: number, decision?: Decision): Promise<PageSnapshot> {
+    return (await this.outline(signal, { fromLine, decision })).snapshot;
   }
 
   /**
@@ -172,16 +173,22 @@ export class BrowserPageSession {
     });
   }
 
-  private async outline(signal: AbortSignal, { fromLine = 1, timeoutMs = undefined as number | undefined }) {
+  private async outline(
+    signal: AbortSignal,
+    { fromLine = 1, decision, timeoutMs }: { fromLine?: number; decision?: Decision; timeoutMs?: number },
+  ) {
     const styles = { computedStyles: DRAWN_STYLES };
     // Named first: when another document comes in between, the references fail instead of meeting its elements.
     const [document, drawn] = await Promise.all([
       this.link.document(signal, timeoutMs),
       this.link.send<DrawnPage>('DOMSnapshot.captureSnapshot', styles, signal, timeoutMs),
     ]);
+    const site = siteOf(document.url);
+    if (fromLine > 1 && site !== decision?.site)
+      throw staleReference(`Not read on: first look at the top of the page of ${site} that the tab shows now`);
     const { nodes } = await this.link.send<{ nodes: AxNode[] }>('Accessibility.getFullAXTree', {}, signal, timeoutMs);
     this.documentId = document.id;
-    this.seenSite = siteOf(document.url);
+    this.seenSite = site;
     this.snapshotVersion += 1;
     const outline = outlineOf(nodes, this.snapshotVersion, fromLine, drawnElementsOf(drawn));
     this.references = outline.references;
@@ -191,8 +198,13 @@ export class BrowserPageSession {
   private async press(ref: string, signal: AbortSignal): Promise<Point> {
     this.hovered = null;
     const element = this.elementOf(ref, signal);
-    // An element that has gone with its document can also fail in other ways.
-    const point = await element.moveMouseOver().finally(() => element.assertSameDocument());
+    let point: Point;
+    try {
+      point = await element.moveMouseOver();
+    } finally {
+      // An element that has gone with its document can also fail in other ways. A time-out has closed the session.
+      if (!this.link.closed) await element.assertSameDocument();
+    }
     for (const type of ['mousePressed', 'mouseReleased']) {
       await this.link.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 }, signal);
     }

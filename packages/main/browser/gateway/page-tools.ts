@@ -56,7 +56,7 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
     browser_reload: reload,
     browser_snapshot: (args) => {
       const fromLine = optionalNumber(args, 'fromLine');
-      return operation(({ session, signal }) => session.snapshot(signal, fromLine));
+      return operation(({ session, signal, decision }) => session.snapshot(signal, fromLine, decision));
     },
     browser_click: (args) => {
       const ref = requiredText(args, 'ref');

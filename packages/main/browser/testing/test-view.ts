@@ -9,7 +9,7 @@ export function frameTree(loaderId = 'first', url = 'about:blank') {
   return { frameTree: { frame: { loaderId, url } } };
 }
 
-/** A page view without a browser, for tests of the rules around it. Its debugger answers every command as this one. */
+/** A page view without a browser, for tests of the rules around it. Its debugger answers every command with `frameTree()`. */
 export function testView() {
   const events = new EventEmitter();
   const on = (name: string, listener: (event: never) => void) => {
