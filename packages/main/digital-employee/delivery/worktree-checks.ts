@@ -89,8 +89,7 @@ async function wayOutOfResearch(
 export async function unpublishedHistory(item: WorkItem, worktree: string): Promise<string | undefined> {
   const commit = (await findUnaskedCommit(worktree, item))?.slice(0, 8);
   if (!commit) return undefined;
-  // A rebase may copy other commits of the user, and a copy cannot be told from the employee's own work. "--hard" would
-  // delete edits.
+  // A rebase may copy other commits of the user, and the copies are held back, too. "--hard" would delete edits.
   const removal = `git reset --keep origin/${item.targetBranch}`;
   return `任务分支包含尚未推送到 origin 的提交（如 ${commit}），交付会将其公开。如果可以公开，请先推送这些提交，之后会自动交付；如果不可以公开，请让员工执行 ${removal}，再用 git cherry-pick 将员工自己的提交（不含合并提交）从旧到新复制回来`;
 }

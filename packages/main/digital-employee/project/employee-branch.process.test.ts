@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expect, test } from 'vitest';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
@@ -21,7 +22,7 @@ async function employeeAtWork() {
   const item = { branchName, targetBranch: 'main', detail: { baseCommitSha: startCommit } } as WorkItem;
   make('Own');
   const settle = () => returnToBranch(path, inWorktree('branch', '--show-current'), item);
-  return { path, git, inWorktree, make, item, create, settle, branchName };
+  return { folder, path, git, inWorktree, make, item, create, settle, branchName };
 }
 
 test.each([
@@ -100,7 +101,15 @@ async function employeeAmongOthers() {
   const run = (commands: string) => {
     for (const command of commands.split('; ')) inWorktree(...command.split(' '));
   };
-  return { ...employee, run };
+  /** Changes what git has logged in the worktree into the words of another version or another command. */
+  const relog = (entry: string | RegExp, words: string) => {
+    const log = resolve(employee.path, inWorktree('rev-parse', '--git-path', 'logs/HEAD'));
+    const text = readFileSync(log, 'utf8');
+    const changed = text.replace(entry, words);
+    expect(changed).not.toBe(text);
+    writeFileSync(log, changed);
+  };
+  return { ...employee, run, relog };
 }
 
 test('what others have made since the task began is not delivered after a look at it', async () => {
@@ -154,6 +163,57 @@ test('what an employee has rebased is still its own, also if the user keeps no l
   run('pull --quiet --rebase origin main');
   expect(await settle()).toBe(true);
   expect(inWorktree('log', '--format=%s', 'main..')).toBe('New\nnotes');
+});
+
+test.each([
+  'rebase (skip) (pick)',
+  'rebase (continue) (pick)',
+  'rebase',
+  'pull --rebase https://git.test/group/project.git main (pick)',
+])('what an employee has rebased is its own, also if git has logged it as "%s: New"', async (words) => {
+  const { git, run, settle, inWorktree, relog } = await employeeAmongOthers();
+  run('checkout --quiet -b fix; commit --quiet --allow-empty --message New');
+  git('push', '--quiet', 'origin', 'notes:main');
+  run('fetch --quiet; rebase --quiet origin/main');
+  relog('rebase (pick): New', `${words}: New`);
+  expect(await settle()).toBe(true);
+  expect(inWorktree('log', '--format=%s', 'main..')).toBe('New\nnotes');
+});
+
+test.each(['rebase (skip) (finish): returning to refs/heads/fix', 'rebase: checkout v1', 'rebase: updating HEAD'])(
+  'what git has logged as "%s" has made no commit',
+  async (words) => {
+    const { run, settle, relog } = await employeeAmongOthers();
+    run('checkout --quiet v1');
+    relog(/checkout: .* to v1/, words);
+    expect(await settle()).toBe(true);
+  },
+);
+
+test('a hook of the project that fails after a checkout runs, and does not keep an employee from its branch', async () => {
+  const { folder, inWorktree, make, settle, branchName } = await employeeAtWork();
+  inWorktree('checkout', '--quiet', '-b', 'fix');
+  make('New');
+  inWorktree('bisect', 'start');
+  const hooks = join(folder, '.git/hooks');
+  const runs = join(hooks, 'runs');
+  writeFileSync(join(hooks, 'post-checkout'), `#!/bin/sh\necho run >> '${runs}'\nexit 1`, { mode: 0o755 });
+  expect(await settle()).toBe(true);
+  expect(inWorktree('log', '-1', '--format=%s', branchName)).toBe('New');
+  expect(inWorktree('branch', '--show-current')).toBe(branchName);
+  expect(readFileSync(runs, 'utf8')).toBe('run\n');
+  expect(() => inWorktree('bisect', 'log')).toThrow('not bisecting');
+});
+
+test('the copy of a private commit is held back until its original is pushed or when the user has agreed to it', async () => {
+  const { path, git, run, item, inWorktree } = await employeeAmongOthers();
+  git('push', '--quiet', 'origin', 'notes:main');
+  run('merge --quiet develop; commit --quiet --allow-empty --message New; pull --quiet --rebase origin main');
+  const agreed = { ...item, detail: { baseCommitSha: git('rev-parse', 'develop') } } as WorkItem;
+  expect(await findUnaskedCommit(path, agreed)).toBeUndefined();
+  expect(await findUnaskedCommit(path, item)).toBe(inWorktree('rev-parse', 'HEAD~'));
+  git('push', '--quiet', 'origin', 'develop');
+  expect(await findUnaskedCommit(path, item)).toBeUndefined();
 });
 
 test('a new private commit that an employee has merged is held back, unlike what it has made on another branch', async () => {

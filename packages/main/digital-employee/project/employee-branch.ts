@@ -1,11 +1,13 @@
 // A delivery publishes the employee's own commits, and none of the user's that origin lacks. The user and others work in the
 // same repository at the same time, so the branches are recorded, and git's log of the worktree tells what was made there.
+import { devNull } from 'node:os';
 import { resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { hasOrigin, hasRef, LOCAL_BRANCHES, listBranches, ORIGIN_BRANCHES } from './branches.ts';
 import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
+import { ProgramFailure } from './run-program.ts';
 import { readWorktreeLog } from './worktree-log.ts';
 
 /** The branches of all tasks begin with it. */
@@ -46,7 +48,7 @@ export async function returnToBranch(
   const found = await listCommits(worktree, 'HEAD', [own, ...known]);
   const { made, isEmptied } = await readWorktreeLog(worktree);
   if (found.length > 0 && isEmptied) return false;
-  // Otherwise, the employee has only looked at what others have made.
+  // An employee that has made nothing of this has only looked at the work of others.
   const isWork = found.some((commit) => made.has(commit));
   if (isWork || !isThere) {
     const users = await readUserBranches(worktree);
@@ -60,15 +62,26 @@ export async function returnToBranch(
   if (isWork && branch) await runGit(worktree, ['config', `branch.${branch}.${MARK}`, 'true']);
   // The employee may have renamed the item's branch.
   const move = isWork || !isThere ? ['-B'] : [];
-  await runGit(worktree, ['checkout', '--quiet', ...move, branchName, '--'], WHOLE_REPOSITORY);
-  // Only now, because it would return to where the search began.
-  await runGit(worktree, ['bisect', 'reset', 'HEAD']);
+  await checkOut(worktree, branchName, move);
+  // Only now, because it would return to where the search began. It checks out the same commit again, so no hook has to run.
+  await runGit(worktree, ['-c', `core.hooksPath=${devNull}`, 'bisect', 'reset', 'HEAD']);
   return true;
 }
 
+/** Git also fails when only the project's own hook has failed, which it runs after a complete checkout. */
+async function checkOut(worktree: string, branch: string, options: string[]): Promise<void> {
+  try {
+    await runGit(worktree, ['checkout', '--quiet', ...options, branch, '--'], WHOLE_REPOSITORY);
+  } catch (error) {
+    if (!(error instanceof ProgramFailure) || (await runGit(worktree, ['branch', '--show-current'])) !== branch)
+      throw error;
+  }
+}
+
 /**
- * The newest commit of the user's that a delivery would publish, although origin lacks it and the user was not asked about it
- * at the start. Without an origin, nothing can be published.
+ * The newest commit of the user's, or a copy of it, that a delivery would publish, although origin lacks it and the user was
+ * not asked about it at the start. Without an origin, nothing can be published. If anything can, this also records where the
+ * user's branches stand.
  */
 export async function findUnaskedCommit(
   worktree: string,
@@ -77,14 +90,17 @@ export async function findUnaskedCommit(
   const { baseCommitSha, startedWithoutOrigin } = detail;
   if (!(await hasOrigin(worktree))) return undefined;
   const base = baseCommitSha ? [baseCommitSha] : [];
-  const unpushed = await listCommits(worktree, 'HEAD', startedWithoutOrigin ? [] : base, '--not', '--remotes=origin');
+  const agreed = startedWithoutOrigin ? [] : base;
+  const unpushed = await listCommits(worktree, 'HEAD', agreed, '--not', '--remotes=origin');
   if (unpushed.length === 0) return undefined;
   // The user may move or delete a branch while the delivery waits.
   await recordUserBranches(worktree);
-  const users = commitsOf(await readUserBranches(worktree));
-  const own = new Set(await listCommits(worktree, 'HEAD', [...base, ...users]));
-  const { made } = await readWorktreeLog(worktree);
-  const unasked = unpushed.filter((commit) => !own.has(commit) && !made.get(commit));
+  const theirs = [...base, ...commitsOf(await readUserBranches(worktree))];
+  const own = new Set(await listCommits(worktree, 'HEAD', theirs));
+  const { made, copies } = await readWorktreeLog(worktree);
+  const privateWork = await listOriginals(worktree, theirs, agreed);
+  const isOwn = (commit: string) => made.get(commit) || (own.has(commit) && !privateWork.has(copies.get(commit) ?? ''));
+  const unasked = unpushed.filter((commit) => !isOwn(commit));
   const target = `${ORIGIN_BRANCHES}${targetBranch}`;
   if (unasked.length === 0 || !(await hasRef(worktree, target))) return unasked[0];
   // The user may have rebased them before the push. Origin then has the same changes.
@@ -98,6 +114,14 @@ async function listCommits(worktree: string, ref: string, others: string[], ...o
   const input = others.map((other) => `^${other}\n`).join('');
   const args = ['rev-list', '--ignore-missing', '--stdin', ref, ...options];
   return (await runGit(worktree, args, { ...WHOLE_REPOSITORY, input })).split('\n').filter(Boolean);
+}
+
+/** What a copy would keep of each commit of these refs that neither origin nor the others have: the author's time and the subject. */
+async function listOriginals(worktree: string, refs: string[], others: string[]): Promise<Set<string>> {
+  const input = [...refs, ...others.map((other) => `^${other}`)].join('\n');
+  const args = ['log', '--no-show-signature', '--ignore-missing', '--stdin', '--format=%at %s'];
+  const output = await runGit(worktree, [...args, '--not', '--remotes=origin'], { ...WHOLE_REPOSITORY, input });
+  return new Set(output.split('\n').filter(Boolean));
 }
 
 async function readUserBranches(worktree: string): Promise<UserBranches> {

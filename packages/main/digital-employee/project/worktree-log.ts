@@ -7,8 +7,12 @@ import { runGit, WHOLE_REPOSITORY } from './run-git.ts';
 const MAKES =
   /^(?:commit|cherry-pick: (?!fast-forward$)|revert: |am: |filter-branch: |(?:merge|pull)\b.*: Merge made )/;
 const AMENDS = 'commit (amend): ';
-/** The steps of a rebase that make a commit. */
-const COPIES = /^(?:rebase|pull\b[^:]*) \((?!start|finish|abort)\w+\): /;
+/**
+ * The steps of a rebase that make a commit. After "pull", git logs its arguments, perhaps with an address and its colon. Before
+ * version 2.39, it logs "(skip)" or "(continue)" in front of the step, and no steps at all with the option "--apply".
+ */
+const COPIES =
+  /^(?:(?:rebase|pull\b.*?)(?: \(\w+\))? \((?!start|finish|abort)\w+\): |rebase: (?!checkout |updating HEAD$))/;
 
 interface WorktreeLog {
   /**
@@ -16,6 +20,8 @@ interface WorktreeLog {
    * whose original is not known.
    */
   made: Map<string, boolean>;
+  /** Those with the value false, each with what it keeps of its original: the time of the author, and the subject. */
+  copies: Map<string, string>;
   /** The log was emptied. Git then shows that of the current branch instead. */
   isEmptied: boolean;
 }
@@ -26,6 +32,7 @@ export async function readWorktreeLog(worktree: string): Promise<WorktreeLog> {
   const args = ['log', '--no-show-signature', '--walk-reflogs', format, 'HEAD', '--'];
   const entries = (await runGit(worktree, args, WHOLE_REPOSITORY)).split('\n').reverse();
   const made = new Map<string, boolean>();
+  const copies = new Map<string, string>();
   /** By what a copy keeps: the time of the author, and the subject. */
   const originals = new Map<string, boolean>();
   let [previous, previousTime] = ['', ''];
@@ -42,8 +49,9 @@ export async function readWorktreeLog(worktree: string): Promise<WorktreeLog> {
     if (isOwn !== undefined) {
       made.set(commit, isOwn);
       originals.set(original, isOwn);
+      if (!isOwn) copies.set(commit, original);
     }
     [previous, previousTime] = [commit, time];
   }
-  return { made, isEmptied: !readIfPresent(file)?.length };
+  return { made, copies, isEmptied: !readIfPresent(file)?.length };
 }
