@@ -175,6 +175,15 @@ test('links above the project and in the folders of rules change neither request
   expect(await results).toEqual(['1\tA', '1\tB', expect.stringContaining('sh'), expect.stringContaining('Created')]);
 });
 
+test('a rule that names a folder by a link also holds for the real paths of its files', async () => {
+  const agent = await startAgent();
+  agent.write('../user/notes/a', PRIVATE);
+  symlinkSync('user', agent.path('../linked'));
+  agent.write('.zarn/zarn.jsonc', { permission: { read: { [agent.path('../linked/notes/**')]: 'deny' } } });
+  const results = await agent.results(read('../linked/notes/a'), read('../user/notes/a'));
+  expect(results).toEqual([failure('rules deny'), failure('rules deny')]);
+});
+
 test('in a project that is opened through a link, the rules for its files hold by each path', async () => {
   const agent = await startAgent({ files: { secret: PRIVATE, '.git/config': 'A' } });
   renameSync(agent.server.workspace, agent.path('../moved'));

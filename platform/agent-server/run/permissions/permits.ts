@@ -93,8 +93,10 @@ export async function permitCommand(scope: RunScope, command: string, folder = '
   return requireUnmoved(place);
 }
 
-export function isReadDenied(scope: RunScope, place: Place): boolean {
-  return judgeAt(scope, 'read', place) === 'deny';
+/** Tells which files the rules deny to read. For searches: the links in the rules are followed only once. */
+export function readDenials(scope: RunScope): (place: Place) => boolean {
+  const judge = judgeOf(scope, 'read');
+  return (place) => judge(place) === 'deny';
 }
 
 /** Whether the rules let the agent read a file without a word from the user. */
@@ -138,14 +140,16 @@ function nameToShow(scope: RunScope, { real }: Place): string {
   return isOutside(scope, real) ? real : join(workspace, relative(realPathOf(workspace), real));
 }
 
+function judgeAt(scope: RunScope, permission: string, place: Place): PermissionAction {
+  return judgeOf(scope, permission)(place);
+}
+
 /** For a link, the stricter rule of both places holds. */
-function judgeAt({ policy, folder }: RunScope, permission: string, { path, real }: Place): PermissionAction {
-  const action = policy.judge(permission, formsOf(path, folder.run));
+function judgeOf({ policy, folder }: RunScope, permission: string): (place: Place) => PermissionAction {
   const run = realPathOf(folder.run);
-  // In a project behind a link, a call may still name the real path.
-  if (real === path && run === folder.run) return action;
   const rules = policy.withForms(permission, (pattern) => realPatternOf(pattern, folder.workspace));
-  return stricterOf(action, rules.judge(permission, formsOf(real, run)));
+  return ({ path, real }) =>
+    stricterOf(policy.judge(permission, formsOf(path, folder.run)), rules.judge(permission, formsOf(real, run)));
 }
 
 /** Outside the run's folder or the project, because the former can have become a link that leads out of the latter. */

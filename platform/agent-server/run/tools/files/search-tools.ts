@@ -5,7 +5,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import { isFolder } from '@velmor/shared/away-folder';
 import * as z from 'zod';
 import { cutEnd } from '../../cut-text.ts';
-import { isReadDenied, locate, permitFile, permitSearch } from '../../permissions/permits.ts';
+import { locate, permitFile, permitSearch, readDenials } from '../../permissions/permits.ts';
 import type { Place } from '../../permissions/places.ts';
 import type { RunScope } from '../../run-scope.ts';
 import { runProgram } from '../program.ts';
@@ -63,13 +63,22 @@ export const grepTool = defineTool({
     const place = await permitSearch(scope, 'grep', pattern, files?.folder ?? cwd);
     const inFolder = isFolder(place.real);
     if (!inFolder) statsOfPlainFile(place);
-    if (!inFolder && isReadDenied(scope, place)) throw new Error(`The permission rules deny "read" for: ${place.path}`);
+    const isDenied = readDenials(scope);
+    if (!inFolder && isDenied(place)) throw new Error(`The permission rules deny "read" for: ${place.path}`);
     // Longer than what is shown, so that a secret is blanked before the line is cut.
     const form = ['--with-filename', '--line-number', '--null', '--max-columns=2000', '--max-columns-preview'];
     const args = [...form, ...globOf(files?.glob), '--regexp', pattern];
     const [folder, target] = inFolder ? [place.real, '.'] : [dirname(place.real), `./${basename(place.real)}`];
-    const isReadable = (line: string) =>
-      !inFolder || (line.includes('\0') && !isReadDenied(scope, locate(scope, join(place.path, fileOf(line)))));
+    // A file can have many matches.
+    const verdicts = new Map<string, boolean>();
+    const isReadable = (line: string) => {
+      if (!inFolder) return true;
+      if (!line.includes('\0')) return false;
+      const file = fileOf(line);
+      const verdict = verdicts.get(file) ?? !isDenied(locate(scope, join(place.path, file)));
+      verdicts.set(file, verdict);
+      return verdict;
+    };
     const lines = await search(scope, folder, args, target, isReadable);
     // An ASCII pattern also matches in GBK files. Any other pattern needs a second pass that decodes them.
     if (/\P{ASCII}|\\p|\\x\{|\\u/u.test(pattern)) {
