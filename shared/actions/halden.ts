@@ -20,8 +20,6 @@ export interface ServiceConnectionInfo {
 export interface ServiceInfo extends ServiceConnectionInfo {
   running: true;
   pid: number | null;
-  /** Set while the process is replaced: another user's program can listen at its address meanwhile. */
-  renewal?: Promise<void>;
 }
 
 /** An invalid agent configuration that keeps the server from starting, and waits for the user's choice. */

@@ -356,7 +356,7 @@ export class HaldenService {
     try {
       const prepared = await this.launcher.prepareReplacement(request.path, options);
       signal.throwIfAborted();
-      const info = this.requireRunning();
+      const info: ServiceInfo & ServerAccess = this.requireRunning();
       this.pages.broadcastToWindows('haldenServiceReplacing', {});
       this.bus.emitReplacing();
       info.renewal = this.launcher.replace(prepared).then((replaced) => {
@@ -452,7 +452,8 @@ export class HaldenService {
   }
 }
 
-export function connectionOf({ running, pid, renewal, ...connection }: ServiceInfo): ServiceConnectionInfo {
+export function connectionOf(info: ServiceInfo & ServerAccess): ServiceConnectionInfo {
+  const { running, pid, renewal, ...connection } = info;
   return connection;
 }
 

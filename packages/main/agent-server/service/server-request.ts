@@ -1,6 +1,9 @@
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
 
-export type ServerAccess = Pick<ServiceInfo, 'baseUrl' | 'token' | 'hostToken' | 'renewal'>;
+export interface ServerAccess extends Pick<ServiceInfo, 'baseUrl' | 'token' | 'hostToken'> {
+  /** Set while the process is replaced: another user's program can listen at its address meanwhile. */
+  renewal?: Promise<void>;
+}
 
 export interface ServerRequest {
   /** GET by default, POST when there is a body. */
